@@ -81,7 +81,9 @@ enum TransportHoldover : int {
 
 enum NetworkChangeFilter : int {
     NetworkChangeFilter_None = 0,
-    NetworkChangeFilter_IpVer = 1,  ///< ignores changes of the IP version that is not in use
+    /// When only the IP version that is not in use changes, the account just refreshes its
+    /// registration, and its connections stay.
+    NetworkChangeFilter_IpVer = 1,
 };
 
 enum TunnelType : int {

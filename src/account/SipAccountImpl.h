@@ -148,6 +148,8 @@ public:
     /// Whether the change concerns this account not at all. `previous` may be null.
     bool shouldIgnoreNetworkChange(const NetworkChangeEvent* previous,
                                    const NetworkChangeEvent& event) const;
+    /// The way to the server may still be another one.
+    void onIgnoredNetworkChange(const NetworkChangeEvent& event);
     int handleNetworkChange(const NetworkChangeEvent& event);
     /// Registers over new connections. Features hear that the network changes.
     int refreshForNetworkChange(NetworkTransport network);

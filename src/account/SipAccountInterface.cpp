@@ -389,7 +389,9 @@ int SipAccountInterface::onNetworkChange(const NetworkChangeEvent& event) {
 void SipAccountInterface::handleNetworkChangeEvent(SipAccountImpl& account,
                                                    const NetworkChangeEvent& event) {
     const auto* previous = mLastNetworkChange ? &*mLastNetworkChange : nullptr;
-    if (account.shouldIgnoreNetworkChange(previous, event)) return;
+    if (account.shouldIgnoreNetworkChange(previous, event)) {
+        return account.onIgnoredNetworkChange(event);
+    }
 
     const NetworkTransport network = event.networkTransport;
     if (network == TransportNone) {

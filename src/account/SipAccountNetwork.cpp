@@ -19,8 +19,9 @@ constexpr int kSuccess = 0;
 constexpr std::size_t kManyChanges = 6;
 constexpr std::uint32_t kExpiryWhenChangesAreMany = 60;
 
-/// Whether the event names addresses, all of another IP version than the account's.
+/// Whether the account has one IP version, and the event names addresses, all of the other.
 bool concernsOtherIpVersionOnly(const NetworkChangeEvent& event, IpVersion version) {
+    if (version != IpVersion_V4 && version != IpVersion_V6) return false;
     const auto isOther = [&](const orv::string& address) {
         return version == IpVersion_V4 ? !resip::DnsUtil::isIpv4Text(address.view())
                                        : !resip::DnsUtil::isIpv6Text(address.view());
@@ -73,7 +74,6 @@ bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previou
     }
     const SipAccountSettings& settings = getSettings();
     if (settings.networkChangeFilter != NetworkChangeFilter_IpVer ||
-        (settings.ipVersion != IpVersion_V4 && settings.ipVersion != IpVersion_V6) ||
         !concernsOtherIpVersionOnly(event, settings.ipVersion)) {
         return false;
     }
@@ -83,6 +83,14 @@ bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previou
                << " UP: " << listed(event.interfacesUp) << "DOWN: " << listed(event.interfacesDown)
                << "mHandle=" << mHandle);
     return true;
+}
+
+/// Home routers that connect anew get other IPv6 addresses for everybody. The provider's NAT,
+/// through which IPv4 passes in many homes, has forgotten us then: the answer shows whether it has.
+void SipAccountImpl::onIgnoredNetworkChange(const NetworkChangeEvent& event) {
+    const bool mayBeNewLine =
+        !event.interfacesUp.empty() && concernsOtherIpVersionOnly(event, getSettings().ipVersion);
+    if (mayBeNewLine) requestRegistrationRefresh(0);
 }
 
 int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) try {

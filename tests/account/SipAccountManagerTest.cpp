@@ -130,6 +130,22 @@ TEST_F(SipAccountApi, EnablesWhatCouldNotStartBefore) {
     }
 }
 
+/// Many homes reach IPv4 through a NAT of the provider, which forgets them when their router
+/// connects anew. All that a phone sees of it are other IPv6 addresses.
+TEST_F(SipAccountApi, AsksTheServerAgainWhenOnlyIpv6IsNew) {
+    ScriptedRegistrar registrar({200});
+    Application app;
+    app.createEnabled(settingsFor(registrar));
+    ASSERT_TRUE(app.await("512 Registered"));
+    app.changeNetwork({TransportWiFi, {"2001:db8:2::1"}, {}});
+    EXPECT_TRUE(app.await("512 Registered", 2));
+    app.changeNetwork({TransportWiFi, {}, {"2001:db8:1::1"}});  // the former one, an hour later
+    const auto requests = registrar.requests();
+    ASSERT_EQ(requests.size(), 2u);
+    EXPECT_EQ(requests[0].header(resip::h_CallID).value(),
+              requests[1].header(resip::h_CallID).value());
+}
+
 TEST_F(SipAccountApi, ReportsWhatCannotBeDone) {
     Application app(false);
     app.phone->setErrorHandler(nullptr);
