@@ -7,6 +7,7 @@
 #include "HostLookup.h"
 #include "MsrpMedium.h"
 #include "SipFileTransferManagerImpl.h"
+#include "base/FreeNames.h"
 #include "base/LocalFile.h"
 #include "base/Random.h"
 
@@ -40,24 +41,6 @@ bool offersFile(const resip::SdpMedium& line) {
     return line.name == "message" && line.exists("file-selector") && !line.exists("file-range") &&
            !line.exists("recvonly") && !line.exists("inactive");
 }
-
-/// Names for the files of one transfer: "plan.pdf", "plan (2).pdf".
-class FreeNames {
-public:
-    std::string take(const std::string& wanted) {
-        const std::filesystem::path path(wanted);
-        std::string name = wanted;
-        for (int& count = mCounts[wanted]; !mTaken.insert(name).second;) {
-            name = path.stem().string() + " (" + std::to_string(++count + 1) + ")" +
-                   path.extension().string();
-        }
-        return name;
-    }
-
-private:
-    std::set<std::string> mTaken;
-    std::map<std::string, int> mCounts;
-};
 
 }  // namespace
 

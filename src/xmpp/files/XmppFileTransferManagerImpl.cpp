@@ -7,6 +7,7 @@
 #include "StreamHosts.h"
 #include "XmppFileTransferManagerInterface.h"
 #include "XmppFileTransferRecords.h"
+#include "base/FreeNames.h"
 #include "base/LocalFile.h"
 #include "base/Random.h"
 #include "xmpp/stream/Namespaces.h"
@@ -427,19 +428,25 @@ bool XmppFileTransferManagerImpl::takeOffer(const Element& iq) {
                               : errorTo(iq, "bad-request", "modify"));
         return true;
     }
+    FileTransfer& transfer = transferFrom(from);
+    FreeNames names;
+    for (const XmppFileTransferItemHandle other : transfer.items) {
+        if (const auto item = mItems.find(other); item != mItems.end()) {
+            names.take(std::string(item->second.detail.localfileName));
+        }
+    }
     const XmppFileTransferItemHandle handle = XmppFileTransferManagerInterface::nextItemHandle();
     XmppFileTransferItemDetail& detail = mItems[handle].detail;
     detail.handle = handle;
     detail.isIncoming = true;
     detail.fileSizeBytes = offer.size;
     detail.remotefileName = name;
-    detail.localfileName = safeFileName(name);
+    detail.localfileName = names.take(safeFileName(name));
     detail.localfilePath = ".";
     detail.streamTypes = offer.streamTypes;
     detail.transferType = offer.transferType;
     mItems[handle].localPath = pathOf(detail);
 
-    FileTransfer& transfer = transferFrom(from);
     transfer.items.push_back(handle);
     announceSoon(transfer.handle);
     const auto receiver = std::make_shared<XmppFileReceiver>(*this, Place{transfer.handle, handle},

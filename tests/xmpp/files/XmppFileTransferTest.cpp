@@ -313,6 +313,20 @@ TEST_F(XmppFileTransferTest, AFileIsCompleteThoughItsSenderClosesAtOnce) {
     EXPECT_EQ(contentOf(bob.folder.path() + "/photo"), "Hello");
 }
 
+/// Many phones call every photo "image.jpg".
+TEST_F(XmppFileTransferTest, FilesOfOneNameAllArrive) {
+    Xmpp::Prosody server;
+    FilePhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+    for (const char* photo : {"cat", "dog"}) {
+        alice.folder.write(photo, photo);
+        alice.send(bob.address, photo, FileTransferStreamType_All, "image.jpg");
+    }
+    ASSERT_TRUE(alice.with(bob, [&] { return bob.ended.size() == 2; })) << server.log();
+    EXPECT_EQ(contentOf(bob.folder.path() + "/image.jpg"), "cat");
+    EXPECT_EQ(contentOf(bob.folder.path() + "/image (2).jpg"), "dog");
+}
+
 TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
     Xmpp::Prosody server;
     FilePhone alice("alice", server.port), bob("bob", server.port);
