@@ -74,6 +74,7 @@ public:
 ///     recordings->startRecorder(recorder);
 ///
 /// It hears this side and the peers of its calls. In a conference, add the calls of all to it.
+/// While there is no call, the microphone is closed, and the file gets silence.
 ///
 /// Any thread may call. Calls return at once, with 0, and are carried out in their order on the
 /// phone's worker. The media must have been started.
