@@ -186,6 +186,7 @@ public:
             const auto size = ::recvfrom(mSocket, bytes, sizeof bytes, MSG_DONTWAIT,
                                          reinterpret_cast<sockaddr*>(&mPeer), &length);
             if (size <= 0) return mKeyFrames;
+            largest = std::max(largest, size);
             const auto packet =
                 webrtc::RtpPacket::parse(std::span(bytes, static_cast<std::size_t>(size)));
             webrtc::VideoPayload payload;
@@ -219,6 +220,7 @@ public:
     }
 
     const int port = resip::freePort();
+    ssize_t largest = 0;  ///< of the packets, in bytes
 
 private:
     const int mSocket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -264,6 +266,7 @@ TEST_F(VideoCall, KeyFramesAreAskedForByInfoWhereThereIsNoFeedback) {
     alice->pass(1500);
     const int before = pictures.keyFrames();
     ASSERT_TRUE(alice->until([&] { return pictures.keyFrames() > before; }));
+    EXPECT_LE(pictures.largest, 1200);  // many a VPN drops longer packets
     EXPECT_TRUE(alice->until([&] { return !bob.isRunning(); }, 8000,
                              [&] { pictures.sendDifference(vp8Type()); }));
     EXPECT_EQ(bob.wait(), 0) << alice->heard;

@@ -2,6 +2,7 @@
 
 #include <orvane/Video.h>
 
+#include <random>
 #include <thread>
 
 #include "CallingPerson.h"
@@ -67,7 +68,8 @@ public:
     webrtc::Viewer viewer;
 };
 
-/// Shows bars, a new picture each 33 ms. Ends before its phone.
+/// Shows bars above a strip of grain, which fills packets: a new picture each 33 ms. Ends before its
+/// phone.
 class Camera {
 public:
     explicit Camera(Watcher& owner) {
@@ -80,6 +82,8 @@ public:
             webrtc::VideoFramePool pool(20);
             for (int i = 0; !mHasEnded; ++i) {
                 if (const auto picture = webrtc::TestPicture::make(pool, 640, 360, i)) {
+                    const auto lastRows = std::span(picture->planes[0]).last(8 * 640);
+                    std::generate(lastRows.begin(), lastRows.end(), std::minstd_rand());
                     mInput->push(picture);
                 }
                 std::this_thread::sleep_for(std::chrono::milliseconds(33));
