@@ -68,8 +68,8 @@ public:
     webrtc::Viewer viewer;
 };
 
-/// Shows bars above a strip of grain, which fills packets: a new picture each 33 ms. Ends before its
-/// phone.
+/// Shows bars above a strip of grain, which fills packets: a new picture each 33 ms. Ends before
+/// its phone.
 class Camera {
 public:
     explicit Camera(Watcher& owner) {

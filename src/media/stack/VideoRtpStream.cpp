@@ -21,8 +21,9 @@ namespace webrtc_recon {
 namespace {
 
 constexpr int kCannotSend = 1000;
-/// Of lines that carry IPv6, as many a VPN is, less what a relay and SRTP add to each packet. What is
-/// longer gets lost there where routers drop the pieces of a packet, or say nothing of its length.
+/// Of lines that carry IPv6, as many a VPN is, less what a relay and SRTP add to each packet. What
+/// is longer gets lost there where routers drop the pieces of a packet, or say nothing of its
+/// length.
 constexpr int kMtu = 1280 - 36 - 16;
 constexpr int kSoundBitrate = 64'000;
 constexpr int kPictureLoss = 1, kKeyFrameCommand = 3;  // how key frames are asked for

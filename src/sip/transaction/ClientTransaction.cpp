@@ -128,6 +128,7 @@ bool ClientTransaction::transmit() {
         noteFailure(sent.failure, 0);
         return false;
     }
+    if (mDatagramTarget) sent.transport->hurryConnection(sent.flowKey);
     mBytes = std::move(sent.bytes);
     mFlowKey = sent.flowKey;
     mLastSentMicros = Clock::monoMicros();

@@ -11,6 +11,7 @@ namespace resip {
 namespace {
 
 constexpr std::uint64_t kLongestConnectMs = 10'000;
+constexpr std::uint64_t kHurriedConnectMs = 2'000;  ///< the system has asked twice by then
 constexpr std::uint64_t kLongestDrainMs = 5'000;
 constexpr std::uint64_t kLongestIdleMs = 30 * 60 * 1000;
 constexpr std::uint64_t kLongestMessageMs = 32'000;   ///< of a peer, who has given up by then
@@ -83,6 +84,11 @@ void Connection::noteRead() {
         mUnfinishedSinceMs = mLastReadMs;
     }
     limit();
+}
+
+void Connection::hurry() {
+    if (mState != State::Connecting) return;
+    mDeadlineMs = std::min(mDeadlineMs, Clock::monoMs() + kHurriedConnectMs);
 }
 
 /// One that is for the peer may not go on with one message for ever, nor stand idle, unless he may

@@ -44,6 +44,8 @@ public:
     void end(TransportFailure reason, int detail = 0);
     /// Ends it when all is sent.
     void drain();
+    /// There is another way: who does not answer soon is not waited for.
+    void hurry();
     /// What one that we have made is there for. It stays for the greatest of all that has gone over
     /// it.
     enum class Purpose {

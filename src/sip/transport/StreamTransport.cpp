@@ -303,6 +303,12 @@ void StreamTransport::closeConnections() {
     }
 }
 
+void StreamTransport::hurryConnection(std::uint64_t flowKey) {
+    for (const auto& connection : mConnections) {
+        if (connection->peer().flowKey() == flowKey) return connection->hurry();
+    }
+}
+
 void StreamTransport::closeConnection(std::uint64_t flowKey) {
     for (const auto& connection : mConnections) {
         if (connection->peer().flowKey() != flowKey) continue;

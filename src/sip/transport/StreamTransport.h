@@ -23,6 +23,7 @@ public:
     void reset() override;
     /// One over which a call of ours may still be answered stays open for that.
     void closeConnections() override;
+    void hurryConnection(std::uint64_t flowKey) override;
     void closeConnection(std::uint64_t flowKey) override;
 
 protected:

@@ -1,6 +1,7 @@
 #include "Transport.h"
 
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 
 #include <atomic>
 #include <cerrno>
@@ -54,6 +55,10 @@ int Transport::openSocket(const Tuple& address) const {
         // A stream's port stays blocked for minutes after its last connection otherwise.
         const int on = 1;
         ::setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        // Where routers drop longer packets and say nothing, as behind some VPNs, one long message
+        // would hold up all that follow it. Counts for what the peer sends, too.
+        const int longestSegment = 1220;  // of lines that carry IPv6
+        ::setsockopt(fd, IPPROTO_TCP, TCP_MAXSEG, &longestSegment, sizeof longestSegment);
     } else if (address.isV4()) {
         // Routers may cut what is too long for their line: where their complaints about it are
         // dropped on the way here, an answer would never get through.

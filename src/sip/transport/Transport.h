@@ -100,6 +100,8 @@ public:
     virtual void reset() = 0;
     /// What waits for an answer on one fails with FlowGone.
     virtual void closeConnections() {}
+    /// The one of that flow fails soon if it is not made by then.
+    virtual void hurryConnection(std::uint64_t /*flowKey*/) {}
     /// Closes the one of that flow as if the peer had.
     virtual void closeConnection(std::uint64_t /*flowKey*/) {}
 

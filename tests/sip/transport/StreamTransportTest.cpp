@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <netinet/tcp.h>
 #include <sys/resource.h>
 
 #include <set>
 
 #include "OwnNetwork.h"
+#include "SilentPort.h"
 #include "sip/Peer.h"
 #include "sip/RawServer.h"
 #include "sip/message/PlainContents.h"
@@ -344,6 +346,34 @@ TEST(TcpTransport, TakesLargeRequestsWhereTheServerTakesThem) {
     EXPECT_EQ(carrierOfLargeRequest(MESSAGE, 900), TransportType::UDP);
     ASSERT_EQ(std::system("ip link set lo mtu 1280"), 0);
     EXPECT_EQ(carrierOfLargeRequest(MESSAGE, 900), TransportType::TCP) << "as through a VPN";
+}
+
+TEST(TcpTransport, NothingIsLongerThanVpnsTake) {
+    Peer server({}, TransportType::TCP);
+    const Tuple& address = server.transport->tuple();
+    const int stranger = createSocketFor(address);
+    ::connect(stranger, &address.getSockaddr(), address.length());
+    pollfd ready{stranger, POLLOUT, 0};
+    ASSERT_EQ(::poll(&ready, 1, 1000), 1);
+    int segment = 0;
+    socklen_t length = sizeof segment;
+    ::getsockopt(stranger, IPPROTO_TCP, TCP_MAXSEG, &segment, &length);
+    EXPECT_LE(segment, 1220);
+    closeSocket(stranger);
+}
+
+TEST(TcpTransport, ALargeRequestWaitsNotLongForAFirewall) {
+    Peer client, server;
+    client.stack.addTransport(TransportType::TCP, 0, IpVersion::V4, Peer::local());
+    const SilentPort silent("127.0.0.1", server.transport->port());
+    auto request = client.request(INVITE, server);
+    request->setContents(std::make_unique<PlainContents>(std::string(1300, 'x')));
+    client.stack.send(std::move(request), &client);
+    EXPECT_FALSE(await(server, client, 200)) << "the server may still take it";
+    Clock::skip(2'000);
+    const auto received = await(server, client);
+    ASSERT_TRUE(received);
+    EXPECT_EQ(received->getReceivedType(), TransportType::UDP);
 }
 
 TEST(TcpTransport, AnAnswerFollowsItsRequestToAnotherConnection) {
