@@ -228,6 +228,15 @@ void ReconConversationManagerImpl::keepAddress(ParticipantHandle participant) {
                                  mProfile->sessionAddress);
 }
 
+bool ReconConversationManagerImpl::correctAddress(ParticipantHandle participant) {
+    const recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
+    if (!leg) return false;
+    const resip::Data told = leg->set().profile()->mediaAddress();
+    updateProfile();
+    keepAddress(participant);
+    return leg->set().profile()->mediaAddress() != told;
+}
+
 bool ReconConversationManagerImpl::isOutOfReach(ParticipantHandle participant) const {
     const recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
     if (!leg) return false;

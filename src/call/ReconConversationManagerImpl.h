@@ -69,6 +69,8 @@ public:
     void moveLeg(recon::ParticipantHandle participant);
     /// The call uses this phone's present address until it moves.
     void keepAddress(recon::ParticipantHandle participant);
+    /// The same, with the present way to the peer. False if that changes nothing.
+    bool correctAddress(recon::ParticipantHandle participant);
     /// Whoever is called answers to an address or a connection that this phone no longer has.
     bool isOutOfReach(recon::ParticipantHandle participant) const;
     /// The call uses IPv4 where there is IPv6 now, or the other way round, and nobody translates.

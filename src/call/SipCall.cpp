@@ -393,7 +393,7 @@ void SipCall::onConnected(recon::ParticipantHandle participant, const SipMessage
                << " conversation: " << mHandle);
     enter(State::Connected, event);
     if (const auto former = std::exchange(mHandedOver, {}).lock()) former->end();
-    if (std::exchange(mMovesWhenConnected, false)) move();
+    if (std::exchange(mMovesWhenConnected, false) || correctAddress()) move();
     offerInClearIfRefused();
 }
 

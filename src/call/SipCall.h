@@ -159,6 +159,9 @@ private:
     void followStreams();
     /// Another call has been taken in place of this one.
     bool isReplaced() const;
+    /// Who is called before the account has registered, or a VPN is back, may have been told an
+    /// address out of his reach. True if so: `move` tells him the right one.
+    bool correctAddress();
     void call(LegPurpose purpose);
     /// The wishes. Where they leave the protection of the media open, it is that of the call.
     SipCallCreationInfo wanted() const;

@@ -232,7 +232,11 @@ void SipCall::ringOnBriefly() {
 }
 
 void SipCall::findMedia() {
-    if (mHasLostMedia) move();
+    if (mHasLostMedia || (mState == State::Connected && correctAddress())) move();
+}
+
+bool SipCall::correctAddress() {
+    return !mIsIncoming && mBridge.correctAddress(mCurrent.participant);
 }
 
 void SipCall::onRelayLost() {

@@ -111,6 +111,18 @@ TEST_F(AddressChange, TheCallGoesOn) {
     EXPECT_EQ(after.callStartTimeNTP, before.callStartTimeNTP);
 }
 
+/// As before a VPN is back.
+TEST_F(AddressChange, WhoIsCalledTheWrongWayHearsWhereWeAre) {
+    bob().on["called"] = bob().on["offer"] = [&](auto call) { bob().calls->accept(call); };
+    ASSERT_TRUE(run("ip route del local 192.0.2.1 dev lo table local"));
+    alice().call(bob().uri);
+    both([] { return false; }, 700);
+    ASSERT_TRUE(run("ip route add local 192.0.2.1 dev lo table local src 192.0.2.1"));
+    ASSERT_TRUE(both([&] { return bob().count("offer") > 0; })) << heard();
+    both([] { return false; }, 1000);
+    expectSound();
+}
+
 TEST_F(AddressChange, ASoundThatIsOverDoesNotComeAgain) {
     bob().on["called"] = bob().on["offer"] = [&](auto call) { bob().calls->accept(call); };
     alice().call(bob().uri);
