@@ -9,9 +9,11 @@ inline namespace engine {
 /// down, at once and without a step, and comes back slowly; it never cuts or wraps.
 class Limiter {
 public:
-    void limit(const WideBlock& sum, MutableBlockView out);
+    void limit(const WideBlock& sum, MutableBlockView out, int ceiling = kLoudest);
 
 private:
+    static constexpr int kLoudest = 32000;
+
     float mGain = 1;
 };
 

@@ -230,6 +230,26 @@ TEST(Recorder, WritesBothSides) {
     EXPECT_TRUE(ends.recorders.empty());
 }
 
+TEST(Recorder, HearsAnAnnouncementForAllAsLoudAsForOne) {
+    Wire nowhere;
+    TestEngine host;
+    auto& files = host.face<VoEFile>();
+    Ends ends;
+    const std::string announcement = host.folder.tone(1000), record = host.folder / "record.wav";
+    EXPECT_EQ(files.CreateFileRecorder(1, record, ends, false), 0);
+    for (int i = 0; i < 4; ++i) {
+        const int channel = host.call(nowhere);
+        EXPECT_EQ(files.AddChannelToFileRecorder(1, channel), 0);
+        EXPECT_EQ(files.StartPlayingFileAsMicrophone(channel, announcement, true, false, 1), 0);
+    }
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(files.StartFileRecorder(1), 0);
+    std::this_thread::sleep_for(500ms);
+    EXPECT_EQ(files.DestroyFileRecorder(1), 0);
+    const int played = std::ranges::max(TestFolder::read(announcement));
+    EXPECT_NEAR(std::ranges::max(TestFolder::read(record)), played, played / 10);
+}
+
 TEST(Recorder, HasNoHoleWhereABusyMachineWasLate) {
     const TestFolder folder;
     const auto tone = TestFolder::read(folder.tone(400, 48'000, 1500));

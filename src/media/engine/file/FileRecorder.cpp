@@ -124,13 +124,21 @@ void FileRecorder::detach(Channel& channel) {
 
 void FileRecorder::microphone(BlockView block) {
     const std::lock_guard lock(mSending);
-    WideBlock sum{};
+    WideBlock played{};
+    int loudest = 0;
     bool hasMicrophone = false;
     for (Channel* const channel : mChannels) {
         if (!channel->sendPath().isHeard()) continue;
-        hasMicrophone |= channel->voice().hasMicrophone;
-        addTo(sum, channel->voice().file);
+        const Channel::Voice& voice = channel->voice();
+        hasMicrophone |= voice.hasMicrophone;
+        addTo(played, voice.file);
+        loudest = std::max(loudest, peak(voice.file));
     }
+    // An announcement for a whole conference is no louder than for one.
+    Block files;
+    mFilesLimiter.limit(played, files, loudest);
+    WideBlock sum{};
+    addTo(sum, files);
     if (hasMicrophone) addTo(sum, block);
     Block said;
     mSaidLimiter.limit(sum, said);

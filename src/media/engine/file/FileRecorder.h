@@ -75,7 +75,7 @@ private:
     std::mutex mSending, mReceiving;  // each held by its audio thread for a block
     std::vector<Channel*> mChannels;
     WideBlock mReceived{};
-    Limiter mSaidLimiter, mReceivedLimiter;
+    Limiter mFilesLimiter, mSaidLimiter, mReceivedLimiter;
 };
 
 }  // namespace engine
