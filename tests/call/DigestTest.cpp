@@ -46,10 +46,11 @@ public:
         : alias(host), mHost(host), mPeer({}, resip::TransportType::UDP, at(host)) {}
     int port() const { return mPeer.transport->port(); }
 
-    void call(const std::string& target, int by) {
+    void call(const std::string& target, int by, const std::string& to = "sip:b@example.com") {
         auto invite =
             mPeer.request(resip::INVITE, resip::Tuple("127.0.0.1", by, resip::TransportType::UDP));
         invite->header(resip::h_RequestLine).setUri(resip::Uri(target));
+        invite->header(resip::h_To).setUri(resip::Uri(to));
         invite->setForceTarget(resip::Tuple("127.0.0.1", by, resip::TransportType::UDP));
         invite->header(resip::h_CallID).setValue(mHost + std::to_string(++mCalls));
         invite->header(resip::h_Contacts).push_back(contact());
@@ -211,6 +212,35 @@ TEST_P(Digests, GoToTheProxyAlone) {
     }
     // Through the proxy he seems to be the proxy: she hears why her call has ended for her alone.
     EXPECT_EQ(!alice->complaint.empty(), GetParam()) << alice->complaint;
+}
+
+/// Some proxies ask inside every call. Whoever called her has to hang up himself when the proxy
+/// would hand her answer on to him.
+TEST(Digest, GoesInCallsOfOthersToAProxyThatKeepsIt) {
+    if (!resip::Kamailio::isInstalled("registrar")) GTEST_SKIP() << "needs kamailio";
+    for (const bool isKept : {true, false}) {
+        SCOPED_TRACE(isKept);
+        Asker mallory("127.0.0.2");
+        std::string configuration = kProxy;
+        const std::string record = "$RECORD", place = "    if (is_method(\"REGISTER\")) { save";
+        configuration.replace(configuration.find(record), record.size(), "record_route();");
+        configuration.replace(configuration.find("$MALLORY"), 8, "9");
+        if (isKept) configuration.insert(configuration.find(place), "    consume_credentials();\n");
+        resip::Kamailio proxy(configuration);
+        proxy.start();
+        Using<Caller> alice("alice", 1000.0, proxy.port);
+        alice->on["called"] = [&](auto call) { alice->calls->accept(call); };
+        alice->enable();
+        mallory.call("sip:alice@example.com", proxy.port, "sip:alice@example.com");
+        const auto until = [&](const std::function<bool()>& done, int ms) {
+            return alice->until(done, ms, [&] { mallory.process(); });
+        };
+        ASSERT_TRUE(until([&] { return alice->count("connected") > 0; }, 5000)) << alice->heard;
+        alice->calls->end(alice->latest);
+        until([] { return false; }, 1000);
+        EXPECT_EQ(mallory.heard, isKept ? "BYE " : "");
+        EXPECT_EQ(alice->complaint.empty(), isKept) << alice->complaint;
+    }
 }
 
 TEST(Digest, GoesToAPbxInTheCallsThatItMakes) {

@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "DialogSet.h"
+#include "ServerProbe.h"
 #include "base/Log.h"
 #include "base/Md5.h"
 #include "base/Random.h"
@@ -62,6 +63,20 @@ bool canBeRepeated(const Auth& challenge) {
     return true;
 }
 
+/// Empty when there are others, or questions that are no proxy's: a probe says nothing about those.
+Data soleProxyRealm(const SipMessage& response) {
+    if (response.exists(h_WWWAuthenticates) || !response.isWellFormed(h_ProxyAuthenticates)) {
+        return {};
+    }
+    const auto& challenges = response.header(h_ProxyAuthenticates);
+    if (challenges.empty()) return {};
+    const Data realm = challenges.front().param("realm");
+    const bool isSole = std::all_of(challenges.begin(), challenges.end(), [&](const Auth& other) {
+        return other.param("realm") == realm;
+    });
+    return isSole ? realm : Data();
+}
+
 Data hostOf(const Uri& uri) {
     const Data maddr = uri.param("maddr");
     return maddr.empty() ? Data(uri.host()) : maddr;
@@ -74,21 +89,22 @@ bool ClientAuthManager::leadsToOurServer(const SipMessage& request) const {
     return isOurServer(hostOf(nextHop(request)));
 }
 
-bool ClientAuthManager::mayAnswer(const DialogSet& set, SipMessage& request,
-                                  const SipMessage& response) {
-    if (request.method() == REGISTER) return true;
+ClientAuthManager::Advice ClientAuthManager::judge(const DialogSet& set, SipMessage& request,
+                                                   const SipMessage& response) {
+    if (request.method() == REGISTER) return Advice::Answer;
     const Tuple& source = response.getSource();
     if (!isOurServer(source.addressText()) && !isOurServer(source.targetDomain())) {
         LOG_AT(Warning, Subsystem::RESIP, "a stranger asks for the password: " << response);
-        return false;
+        return Advice::Ignore;
     }
     // As with a PBX, which calls by itself.
     const bool isOfServer = set.beginner == DialogSet::Beginner::Sender &&
                             (!request.exists(h_Routes) || request.header(h_Routes).empty()) &&
                             isOurServer(hostOf(request.header(h_RequestLine).uri()));
     if (set.beginner != DialogSet::Beginner::We && !isOfServer) {
-        onWithheld(request);
-        return false;
+        const Advice advice = judgeByProbe(*set.profile(), request, response);
+        if (advice == Advice::Ignore) onWithheld(request);
+        if (advice != Advice::Answer) return advice;
     }
     // By a name that may lead elsewhere the next time.
     if (!leadsToOurServer(request)) {
@@ -96,7 +112,25 @@ bool ClientAuthManager::mayAnswer(const DialogSet& set, SipMessage& request,
         server.setTargetDomain(source.targetDomain());
         request.setForceTarget(server);
     }
-    return true;
+    return Advice::Answer;
+}
+
+ClientAuthManager::Advice ClientAuthManager::judgeByProbe(const UserProfile& profile,
+                                                          const SipMessage& request,
+                                                          const SipMessage& response) {
+    const Data realm = soleProxyRealm(response);
+    const auto& probes = mStates[DialogSetId(request)].probes;
+    const auto probe = probes.find({request.method(), realm});
+    if (probe != probes.end()) return probe->second ? Advice::Answer : Advice::Ignore;
+    const bool beginsAtServer = request.exists(h_Routes) && !request.header(h_Routes).empty() &&
+                                isOurServer(request.header(h_Routes).front().uri().host());
+    const bool canProbe = !realm.empty() && beginsAtServer && ServerProbe::isPossible(profile);
+    return canProbe ? Advice::Probe : Advice::Ignore;
+}
+
+void ClientAuthManager::noteProbe(const SipMessage& challenge, bool isKept) {
+    mStates[DialogSetId(challenge)].probes[{challenge.method(), soleProxyRealm(challenge)}] =
+        isKept;
 }
 
 const UserProfile::DigestCredential* ClientAuthManager::credentialFor(const UserProfile& profile,
@@ -186,7 +220,8 @@ void ClientAuthManager::addCredentials(const UserProfile& profile, SipMessage& r
     request.remove(h_Authorizations);
     request.remove(h_ProxyAuthorizations);
     if (request.method() != REGISTER && !leadsToOurServer(request)) return;
-    const bool onlyWhenAsked = profile.isAnonymous() && request.header(h_To).hasParam("tag");
+    const bool onlyWhenAsked = (profile.isAnonymous() && request.header(h_To).hasParam("tag")) ||
+                               !state->second.probes.empty();
     for (auto& [key, challenge] : state->second.challenges) {
         const bool isAsked = challenge.rounds >= 0;
         if (!challenge.nonce.empty() && (isAsked || !onlyWhenAsked)) answer(challenge, request);

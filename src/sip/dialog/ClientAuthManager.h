@@ -15,17 +15,19 @@ class SipMessage;
 /// Answers digest challenges (RFC 7616) with the credentials of a profile, and goes on using a
 /// nonce that a server has accepted.
 ///
-/// Whoever gets a digest can look for the password in peace. So only our own server does, and it is
-/// not answered in a dialog that somebody else began: a proxy hands on what he asks. Two things
-/// remain, since SIP cannot tell them apart. Whom the user calls through a proxy can ask in the
-/// proxy's name. And where a proxy asks even inside calls that came in, such a call cannot be held,
-/// and the other side has to hang up.
+/// Whoever gets a digest can look for the password in peace. So only our own server does. In a
+/// dialog that somebody else began he may be the one who asks, since a proxy hands that on: there a
+/// ServerProbe has to prove first that the proxy asks itself, and keeps the answers. One thing
+/// remains: whom the user calls through a proxy can ask in the proxy's name.
 class ClientAuthManager {
 public:
     virtual ~ClientAuthManager() = default;
 
-    /// Whether the challenge to `request`, which belongs to `set`, deserves an answer at all.
-    bool mayAnswer(const DialogSet& set, SipMessage& request, const SipMessage& response);
+    enum class Advice { Answer, Ignore, Probe };
+    /// What the challenge to `request`, which belongs to `set`, deserves.
+    Advice judge(const DialogSet& set, SipMessage& request, const SipMessage& response);
+    /// The outcome of a probe: whether our server asks like `challenge`, and keeps the answers.
+    void noteProbe(const SipMessage& challenge, bool isKept);
     /// Puts the answer to a 401 or 407 into `request`, which then goes out again. False when there
     /// is none: no credentials for that realm, or they were refused.
     virtual bool handle(UserProfile& profile, SipMessage& request, const SipMessage& response);
@@ -49,6 +51,9 @@ protected:
 
 private:
     bool leadsToOurServer(const SipMessage& request) const;
+    /// For a dialog that somebody else began.
+    Advice judgeByProbe(const UserProfile& profile, const SipMessage& request,
+                        const SipMessage& response);
 
     struct Challenge {
         bool isProxy = false;
@@ -64,6 +69,8 @@ private:
     struct State {
         std::map<std::pair<bool, Data>, Challenge> challenges;  ///< by kind and realm
         int rounds = 0;
+        /// What was found out for which requests and realms.
+        std::map<std::pair<MethodTypes, Data>, bool> probes;
     };
 
     const UserProfile::DigestCredential* credentialFor(const UserProfile& profile,

@@ -6,6 +6,7 @@
 #include "KeepAliveManager.h"
 #include "Refusals.h"
 #include "Requests.h"
+#include "ServerProbe.h"
 #include "UnwantedAnswer.h"
 #include "UsageFactory.h"
 #include "base/Log.h"
@@ -59,10 +60,14 @@ DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile
     std::unique_ptr<AppDialogSet> owned(app ? app : new AppDialogSet(mDum));  // whatever happens
     if (mState != State::Running) throw DumException("the dialog layer is shutting down");
     stack();
+    return addDialogSet(std::move(owned), profile ? std::move(profile) : masterProfile);
+}
+
+DialogSet& DumCore::addDialogSet(std::unique_ptr<AppDialogSet> app,
+                                 std::shared_ptr<UserProfile> profile) {
     const DialogSetId id(Random::cryptoHex(16), Random::randomHex(4));
     auto& set = mSets[id];
-    set = std::make_unique<DialogSet>(*this, id, std::move(owned),
-                                      profile ? std::move(profile) : masterProfile);
+    set = std::make_unique<DialogSet>(*this, id, std::move(app), std::move(profile));
     return *set;
 }
 
@@ -267,7 +272,17 @@ void DumCore::sendAgain(const OpenRequests::Sent& outstanding,
 bool DumCore::answerChallenge(const OpenRequests::Sent& outstanding, const SipMessage& response) {
     DialogSet& set = outstanding.owner->dialogSet();
     auto request = std::make_shared<SipMessage>(*outstanding.request);
-    if (!auth || !auth->mayAnswer(set, *request, response) ||
+    if (!auth) return false;
+    const auto advice = auth->judge(set, *request, response);
+    if (advice == ClientAuthManager::Advice::Probe) {
+        // Also while the dialog layer ends: calls do so now.
+        DialogSet& probe = addDialogSet(std::make_unique<AppDialogSet>(mDum), set.profile());
+        mayBeOver(probe);
+        probe.addUsage<ServerProbe>(*request, response);
+        mRequests.hold(response);
+        return true;
+    }
+    if (advice == ClientAuthManager::Advice::Ignore ||
         !auth->handle(*set.profile(), *request, response)) {
         return false;
     }

@@ -88,6 +88,8 @@ private:
     enum class State { Running, ShuttingDown, ShutDown };
 
     DialogSet& makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile);
+    DialogSet& addDialogSet(std::unique_ptr<AppDialogSet> app,
+                            std::shared_ptr<UserProfile> profile);
     void handle(Message& message);
     void refuseIllegal(const Message& message);
     void onTransactionTerminated(const TransactionTerminated& ended);

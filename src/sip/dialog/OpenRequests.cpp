@@ -57,6 +57,11 @@ void OpenRequests::onFinalResponse(const SipMessage& response) {
     }
 }
 
+void OpenRequests::hold(const SipMessage& response) {
+    const auto entry = mSent.find(keyOf(response));
+    if (entry != mSent.end()) entry->second.isHeld = true;
+}
+
 void OpenRequests::remove(const SipMessage& request) {
     mSent.erase(keyOf(request));
 }
@@ -104,7 +109,8 @@ bool OpenRequests::isMerged(const SipMessage& request) {
 // ---- The end
 
 void OpenRequests::onClientTerminated(const Data& transactionId) {
-    mSent.erase(transactionId);
+    const auto entry = mSent.find(transactionId);
+    if (entry != mSent.end() && !entry->second.isHeld) mSent.erase(entry);
     mPastCalls.erase(transactionId);
 }
 

@@ -23,11 +23,13 @@ public:
         Usage* owner;
         bool isAnswered = false;  ///< an INVITE whose 2xx may come again
         bool isRepeated = false;  ///< because the first one had been overtaken
+        bool isHeld = false;      ///< its answer comes again, however long that takes
     };
     void add(const SipMessage& request, Usage& owner);
     /// The one that a response answers, or null.
     const Sent* find(const SipMessage& response) const;
     void onFinalResponse(const SipMessage& response);
+    void hold(const SipMessage& response);
     /// It goes out anew, under another branch.
     void remove(const SipMessage& request);
     void noteRepeated(const SipMessage& request);
