@@ -147,7 +147,7 @@ public:
         }
         // A session that waits to be resumed sends it then.
         if (!mIsManaged) return true;
-        mSent.add(stanza.attribute("id"), std::move(xml));
+        mSent.add(stanza.attribute("id"), stanza.attribute("to"), std::move(xml));
         constexpr std::size_t kMany = 128;
         if (mSent.size() % kMany == 0) requestAcknowledgement();
         return true;
@@ -162,6 +162,13 @@ public:
     }
 
     bool isWaiting(const std::string& id) const { return mSent.isWaiting(id); }
+
+    bool asksTooMuch(const std::string& peer) {
+        constexpr std::size_t kMost = 1 << 16;
+        const std::size_t waiting = mSent.bytesTo(peer);
+        if (waiting > kMost / 2) requestAcknowledgement();
+        return waiting > kMost;
+    }
 
     void requestAcknowledgement() {
         if (mState != State::Ready || !mIsManaged) return;
@@ -675,7 +682,10 @@ private:
             return;
         }
         if (type != "get" && type != "set") return;
-        if (!mTakers.offer(iq)) send(errorTo(iq, "service-unavailable"));
+        const std::string from = iq.attribute("from");
+        const bool isTooMuch = !isOwn(Jid(from)) && asksTooMuch(from);
+        if (isTooMuch && type == "get") return;
+        if (!mTakers.offer(iq) && !isTooMuch) send(errorTo(iq, "service-unavailable"));
     }
 
     StreamOwner& mOwner;
@@ -764,6 +774,9 @@ std::chrono::milliseconds Stream::patience() const {
 }
 void Stream::breakLine() {
     mImpl->breakLine();
+}
+bool Stream::asksTooMuch(const std::string& peer) {
+    return mImpl->asksTooMuch(peer);
 }
 const Stream::Session* Stream::session() const {
     return mImpl->session();

@@ -201,7 +201,8 @@ void XmppMultiUserChatManagerImpl::takeReceipts(const Info& info, const Element&
         return event;
     };
     const std::string& id = message.attribute("id");
-    if (mUsesReceipts && message.child("request", Xmpp::kReceipts) && !id.empty()) {
+    if (mUsesReceipts && message.child("request", Xmpp::kReceipts) && !id.empty() &&
+        !mAccount.stream()->asksTooMuch(from.text())) {
         LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
                "XmppMultiUserChatManagerImpl::handleMUCMessage: delivery request received for "
                "message id "

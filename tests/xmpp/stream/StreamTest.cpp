@@ -452,6 +452,47 @@ void talkThroughCuts(int port, bool isBobsLineGood = false) {
     EXPECT_TRUE(alice.isDelivered(std::to_string(kMessages - 1)));
 }
 
+TEST_F(StreamTest, QuestionsDoNotSilenceWhoeverIsAsked) {
+    Prosody::Options slow;
+    slow.modules = "\"limits\";";
+    slow.global = "limits = { c2s = { rate = \"20kb/s\" } }";
+    Prosody server(slow);
+    Client alice("alice", server.port), bob("bob", server.port);
+    for (Client* client : {&alice, &bob}) {
+        client->connect();
+        ASSERT_TRUE(client->isReady()) << server.log();
+    }
+    const auto to = [](const char* kind, Client& peer) {
+        return Element(kind).set("to", peer.stream().address().text());
+    };
+    Subscription service, messages;
+    bool isHeard = false;
+    alice.run([&] {
+        service = alice.stream().serve("query", "urn:example:long", [&](const Element& iq) {
+            return alice.stream().send(
+                answerTo(iq).add(Element("query").setText(std::string(4000, 'x'))));
+        });
+    });
+    bob.run([&] {
+        messages = bob.stream().onMessage(Stream::Order::Chats, [&](const Element&) {
+            bob.note([&] { isHeard = true; });
+            return true;
+        });
+        for (int i = 0; i < 200; ++i) {
+            bob.stream().send(to("iq", alice)
+                                  .set("type", "get")
+                                  .set("id", std::to_string(i))
+                                  .add(Element("query", "urn:example:long")));
+        }
+    });
+    std::this_thread::sleep_for(std::chrono::seconds(3));  // until they are there
+    alice.run([&] {
+        alice.stream().send(
+            to("message", bob).set("type", "chat").add(Element("body").setText("Hello")));
+    });
+    EXPECT_TRUE(bob.until([&] { return isHeard; }, 15));
+}
+
 TEST_F(StreamTest, NothingIsLostWhenTheLineBreaks) {
     talkThroughCuts(Prosody().port);
 }
