@@ -57,7 +57,8 @@ public:
     /// program brings another TLS library than OpenSSL 3.
     static Phone* create();
     /// Ends the phone with all its managers, and returns when their threads have ended too. That
-    /// takes half a second, or up to 6.5 until servers have heard the goodbye. Not from a handler
+    /// takes half a second, or up to 6.5 until servers have heard the goodbye and the last
+    /// messages. Who calls `exit` without it stays registered, and in his calls. Not from a handler
     /// that is called on the phone's own thread. End your own threads first that call `process` or
     /// wait for events of a queue: `interruptProcess` and `deleteEventQueue` wake them.
     static void release(Phone* phone);

@@ -95,7 +95,13 @@ void SipInstantMessageImpl::registerSdkDialogSetFactory(SipAccount::AppDialogSet
 void SipInstantMessageImpl::onDumBeingDestroyed() {
     FeatureEngine::onDumBeingDestroyed();
     mIncoming.clear();
-    mIsComposingRequests.clear();
+    // The end waits for messages, but not for these.
+    for (auto& [pager, state] : std::exchange(mIsComposingRequests, {})) {
+        if (resip::ClientPagerMessageHandle typing = pager; typing.isValid()) typing->end();
+    }
+}
+
+void SipInstantMessageImpl::onAccountShutdown() {
     for (const auto& [pager, message] : std::exchange(mOutgoing, {})) {
         SipOutgoingInstantMessageEvent event;
         event.messageHandle = message;

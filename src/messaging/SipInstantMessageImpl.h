@@ -46,6 +46,7 @@ private:
     void registerSdkPagerMessageHandler(SipAccount::ZMPagerMessageHandler& handler) override;
     void registerSdkDialogSetFactory(SipAccount::AppDialogSetFactory& factory) override;
     void onDumBeingDestroyed() override;
+    void onAccountShutdown() override;
 
     // ---- ZMPagerMessageHandlerDelegate
     bool isMyMessage(const resip::SipMessage&) override { return true; }

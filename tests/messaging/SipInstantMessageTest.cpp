@@ -222,7 +222,7 @@ TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
     send();
     ASSERT_TRUE(received());
     alice->accounts->disable(alice->account, false);
-    EXPECT_TRUE(alice->until("failed6:503 ", &bob)) << alice->heard;
+    EXPECT_TRUE(alice->until("failed6:503 ", &bob, 10'000)) << alice->heard;
 }
 
 TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
@@ -334,6 +334,10 @@ request_route {
     EXPECT_TRUE(alice->until("sent1:200 ")) << alice->heard;
     send("sip:nobody@example.com");
     EXPECT_TRUE(alice->until("failed2:404 ")) << alice->heard;
+    send(bob->uri);  // and goes
+    alice->accounts->disable(alice->account, false);
+    EXPECT_TRUE(bob->until("hello got:text/plain:hello ")) << "the last word got lost";
+    EXPECT_TRUE(alice->until("sent3:200 ")) << alice->heard;
 }
 
 }  // namespace

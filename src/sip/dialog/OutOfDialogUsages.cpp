@@ -157,7 +157,16 @@ void ClientPagerUsage::onResponse(const SipMessage& response) {
             handler->onFailure(handle(), response, std::move(body));
         }
     }
-    if (!isFinished() && !mWaiting.empty()) sendNext();
+    if (isFinished()) return;
+    if (!mWaiting.empty())
+        sendNext();
+    else if (mEndsWhenSent)
+        finish();
+}
+
+void ClientPagerUsage::shutDown() {
+    mEndsWhenSent = true;
+    if (mWaiting.empty()) finish();
 }
 
 // ---- Messages from a peer

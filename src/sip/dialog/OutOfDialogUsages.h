@@ -52,6 +52,8 @@ public:
     void onRequestRepeated(const std::shared_ptr<SipMessage>& request) override {
         mRequest = request;
     }
+    /// What has been written still goes out: most servers ask for a password first.
+    void shutDown() override;
 
 private:
     void sendNext();
@@ -59,6 +61,7 @@ private:
     std::shared_ptr<SipMessage> mRequest;
     std::deque<std::unique_ptr<Contents>> mWaiting;  ///< the first one is under way
     bool mSentAny = false;
+    bool mEndsWhenSent = false;
 };
 
 class ServerPagerUsage final : public UsageOf<ServerPagerMessage> {
