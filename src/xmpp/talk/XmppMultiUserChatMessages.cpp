@@ -23,6 +23,18 @@ std::string newMessageId() {
     return resip::Random::cryptoHex(16).c_str();
 }
 
+/// XEP-0359: a room takes out only ids that claim to be its own, and puts its own behind those that
+/// the writer has made up.
+std::string idByRoom(const Element& message, const Xmpp::Jid& room) {
+    for (const Element& child : message.children()) {
+        if (child.is("stanza-id", Xmpp::XMLNS_STANZA_ID) &&
+            Xmpp::Jid(child.attribute("by")) == room) {
+            return Xmpp::idIn(child, "stanza", LogSubsystem::XMPP_GROUPCHAT);
+        }
+    }
+    return {};
+}
+
 /// XEP-0045, 8.1. The room checks who may change it in what it tells to all, and hands private
 /// messages on as they are.
 bool isSubject(const Element& message) {
@@ -179,8 +191,7 @@ void XmppMultiUserChatManagerImpl::takeContent(Info& info, const Element& messag
              &XmppMultiUserChatHandler::onMultiUserChatNewMessageRetraction, event);
     } else {
         auto event = fill(MultiUserChatNewMessageEvent());
-        event.stanzaId = Xmpp::idIn(message.child("stanza-id", Xmpp::XMLNS_STANZA_ID), "stanza",
-                                    LogSubsystem::XMPP_GROUPCHAT);
+        event.stanzaId = idByRoom(message, info.room);
         event.originId = Xmpp::idIn(message.child("origin-id", Xmpp::XMLNS_ORIGIN_ID), "origin",
                                     LogSubsystem::XMPP_GROUPCHAT);
         event.plain = plain;

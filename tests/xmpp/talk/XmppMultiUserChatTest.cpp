@@ -223,7 +223,7 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     bob.rooms->changeNickname(bob.room, "Alice");
     EXPECT_TRUE(bob.hears("error 7"));
 
-    // Still in, he talks; a date and an author of his own making are not believed.
+    // Still in, he talks; a date, an author and a room's id of his own making are not believed.
     bob.rooms->setIsComposingMessage(bob.room, 60, 60);
     EXPECT_TRUE(alice.hears("Bob types"));
     bob.rooms->sendMessage(bob.room, "four", "<b>4</b>");
@@ -235,8 +235,10 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
         "<message type='groupchat' to='kitchen@rooms.example.test' id='1'>"
         "<body>fired</body><delay xmlns='urn:xmpp:delay' from='boss@example.test' "
         "stamp='2001-01-01T00:00:00Z'/><delay xmlns='urn:xmpp:delay' "
-        "from='kitchen@rooms.example.test' stamp='2001-01-01T00:00:00Z'/></message>");
+        "from='kitchen@rooms.example.test' stamp='2001-01-01T00:00:00Z'/>"
+        "<stanza-id xmlns='urn:xmpp:sid:0' by='bob@example.test' id='of three'/></message>");
     EXPECT_TRUE(alice.hears("Bob says fired"));
+    EXPECT_NE(alice.message.stanzaId.view(), "of three");
     EXPECT_EQ(alice.message.messageId.view(), "1@kitchen@rooms.example.test/Bob");
     EXPECT_EQ(alice.message.jid.view(), bob.address);
     alice.rooms->notifyMessageRead(alice.room, alice.message.messageId);
@@ -314,12 +316,13 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
 
 TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfProsody) {
     Xmpp::Prosody::Options options;
-    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    options.end = "Component \"rooms.example.test\" \"muc\"\nmodules_enabled = { \"muc_mam\" }\n";
     Xmpp::Prosody server(options);
     RoomPhone alice("alice", server.port), bob("bob", server.port);
     XmppMultiUserChatStateManager::getInterface(bob.rooms);
     liveInOneRoom(alice, bob);
     talkWithoutVoice(alice, bob);
+    EXPECT_FALSE(alice.message.stanzaId.empty());
 }
 
 TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfEjabberd) {
