@@ -35,6 +35,9 @@ constexpr std::uint64_t kLastingMs = 10'000;
 /// Whatever a registrar asks for.
 constexpr unsigned kLongestRetryAfter = 3600;
 
+/// Servers ban an address after some wrong passwords within ten minutes.
+constexpr unsigned kPauseAfterRefusal = 300;
+
 int statusOf(const SipMessage& response) {
     return response.header(resip::h_StatusLine).statusCode();
 }
@@ -285,7 +288,13 @@ bool AccountRegistration::reRegistersOn(const SipMessage& response) const {
 }
 
 std::optional<unsigned> AccountRegistration::waitAfter(const SipMessage& response) {
-    return response.isFromWire() ? waitAfterAnswer(response) : waitAfterSilence(response);
+    if (!response.isFromWire()) return waitAfterSilence(response);
+    const auto seconds = waitAfterAnswer(response);
+    const bool isRefused = statusOf(response) == 401 || statusOf(response) == 407;
+    if (seconds || !isRefused || !mAnsweredAtMs) return seconds;
+    // It has accepted this password before. One whose database is away calls every password wrong.
+    const unsigned most = mAccount.getSettings().maximumRegistrationIntervalSeconds;
+    return std::max(nextWait(), std::min(kPauseAfterRefusal, most));
 }
 
 std::optional<unsigned> AccountRegistration::waitAfterAnswer(const SipMessage& response) {

@@ -247,6 +247,7 @@ TEST(Registration, FollowsThePolicyForFailures) {
              {503, "Retry-After: 4294968\r\n", Status::Status_WaitingToRegister, 3600},
              {504, "", Status::Status_WaitingToRegister, 1},
              {407, "", Status::Status_WaitingToRegister, 1},  // without a challenge
+             {401, "", Status::Status_Unregistered, 0},
              {403, "", Status::Status_Unregistered, 0},
          }) {
         SCOPED_TRACE(std::to_string(c.code) + " " + c.headers);
@@ -270,6 +271,23 @@ TEST(Registration, FollowsThePolicyForFailures) {
             EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
         }
     }
+}
+
+/// A server whose database is away calls every password wrong.
+TEST(Registration, AsksAgainWhoHasAcceptedThePasswordBefore) {
+    ScriptedRegistrar registrar;
+    TestAccount account;
+    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+    settings.maximumRegistrationIntervalSeconds = 1;
+    account.apply(settings);
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    registrar.answer(resip::REGISTER, 401);
+    account.onWorker([&] { account->requestRegistrationRefresh(0); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_WaitingToRegister).signalingStatusCode, 401u);
+    account.awaitStatus(Status::Status_WaitingToRegister, 2);
+    registrar.answer(resip::REGISTER, 200);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 2).signalingStatusCode, 200u);
 }
 
 /// A proxy says so itself; a registrar does not mention it.
