@@ -17,6 +17,9 @@ namespace SipInstantMessage {
 ///
 /// Any thread. Calls return at once; what becomes of them, the handler hears. Of messages for an
 /// account that is not enabled, the phone's error handler.
+///
+/// Of many messages, some fifty are under way at a time. Over UDP they can overtake each other:
+/// what has to follow another message is sent when that one has its outcome.
 class ORVANE_API SipInstantMessageManager {
 public:
     enum MimeType : int {

@@ -58,7 +58,9 @@ std::string essence(const orv::string& mimeType) {
 
 SipInstantMessageImpl::SipInstantMessageImpl(SipInstantMessageInterface* module,
                                              SipAccount::Account& account)
-    : FeatureEngine(module, account), IsComposingManager(account.phone()) {}
+    : FeatureEngine(module, account),
+      IsComposingManager(account.phone()),
+      mOutbox(account.phone()->getSdkReactor()) {}
 
 void SipInstantMessageImpl::fireError(const std::string& text) {
     fire("SipInstantMessageHandler::onError", &SipInstantMessageHandler::onError, ErrorEvent{text});
@@ -102,6 +104,7 @@ void SipInstantMessageImpl::onDumBeingDestroyed() {
 }
 
 void SipInstantMessageImpl::onAccountShutdown() {
+    mOutbox.clear();
     for (const auto& [pager, message] : std::exchange(mOutgoing, {})) {
         SipOutgoingInstantMessageEvent event;
         event.messageHandle = message;
@@ -124,8 +127,8 @@ void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string&
     try {
         if (!messageType.empty()) address.setParam("messagetype", messageType.view());
         pager = mDum->makePagerMessage(address);
-        pager->page(
-            std::make_unique<resip::GenericContents>(content, CpmHelper::mimeFromString(mimeType)));
+        mOutbox.send(pager, std::make_unique<resip::GenericContents>(
+                                content, CpmHelper::mimeFromString(mimeType)));
     } catch (const resip::ParseException& error) {
         if (pager.isValid()) pager->end();
         return fail(message, "Invalid type of outgoing message: " + error.message().toString());
@@ -175,6 +178,7 @@ void SipInstantMessageImpl::onOutcome(resip::ClientPagerMessageHandle pager,
     const auto sent = mOutgoing.find(pager);
     event.messageHandle = sent == mOutgoing.end() ? kUnknownMessage : sent->second;
     if (sent != mOutgoing.end()) mOutgoing.erase(sent);
+    mOutbox.onOutcome();
     event.signalingStatusCode = static_cast<unsigned int>(status.statusCode());
     event.signalingResponseText = status.reason().c_str();
     if (success) {

@@ -5,6 +5,7 @@
 #include <variant>
 #include <vector>
 
+#include "Outbox.h"
 #include "SipInstantMessageInterface.h"
 #include "account/ZMPagerMessageHandler.h"
 #include "base/RecentMap.h"
@@ -87,6 +88,7 @@ private:
     std::map<unsigned int, resip::ServerPagerMessageHandle> mIncoming;  ///< not answered yet
     /// Without outcome yet.
     std::map<resip::ClientPagerMessageHandle, unsigned int> mOutgoing;
+    Outbox mOutbox;
     std::map<resip::ClientPagerMessageHandle, IsComposingState> mIsComposingRequests;
     Peers mPeers;                      ///< by URI
     Acquaintances mWrittenTo{10'000};  ///< apart: anybody can invent those of the other kind

@@ -225,6 +225,32 @@ TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
     EXPECT_TRUE(alice->until("failed6:503 ", &bob, 10'000)) << alice->heard;
 }
 
+TEST_F(SipInstantMessageTest, ManyMessagesAtOnceLeaveAsTheyAreAnswered) {
+    Using<Person> alice;
+    resip::Peer bob;
+    const std::string toBob = "bob@127.0.0.1:" + std::to_string(bob.transport->port());
+    constexpr std::size_t kAtOnce = 50;
+    for (std::size_t i = 0; i < kAtOnce + 2; ++i) {
+        const std::string text = std::to_string(i);
+        alice->messages->sendMessage(alice->account, toBob, text.data(),
+                                     static_cast<unsigned>(text.size()),
+                                     SipInstantMessageManager::MimeType_TextPlain, "");
+    }
+    std::vector<std::unique_ptr<resip::SipMessage>> received;
+    const auto receive = [&](std::size_t count, int ms) {
+        for (int i = 0; i < ms / 10 && received.size() < count; ++i) {
+            alice->until("-", &bob, 10);
+            while (auto request = bob.next()) received.push_back(std::move(request));
+        }
+        return received.size();
+    };
+    EXPECT_EQ(receive(kAtOnce + 1, 500), kAtOnce);
+    bob.stack.send(resip::makeResponse(*received.front(), 200), &bob);
+    ASSERT_EQ(receive(kAtOnce + 2, 500), kAtOnce + 1);
+    EXPECT_EQ(received.back()->rawBody(), std::to_string(kAtOnce));
+    EXPECT_EQ(receive(kAtOnce + 2, 5000), kAtOnce + 2) << "the silent hold up the others";
+}
+
 TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
     Using<Person> alice, bob;
     const auto type = [&](int idle) {

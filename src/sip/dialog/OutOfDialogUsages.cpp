@@ -166,7 +166,7 @@ void ClientPagerUsage::onResponse(const SipMessage& response) {
 
 void ClientPagerUsage::shutDown() {
     mEndsWhenSent = true;
-    if (mWaiting.empty()) finish();
+    if (mSentAny && mWaiting.empty()) finish();
 }
 
 // ---- Messages from a peer

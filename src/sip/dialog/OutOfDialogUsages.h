@@ -52,7 +52,8 @@ public:
     void onRequestRepeated(const std::shared_ptr<SipMessage>& request) override {
         mRequest = request;
     }
-    /// What has been written still goes out: most servers ask for a password first.
+    /// What has been written still goes out, even if its turn is yet to come: most servers ask for
+    /// a password first.
     void shutDown() override;
 
 private:
