@@ -69,6 +69,7 @@ private:
     void onComposerIdle(IsComposing::IsComposingInfo* info) override { discardIfIdle(info); }
     void onReceiverIdle(IsComposing::IsComposingInfo* info) override { discardIfIdle(info); }
 
+    bool isForged(const resip::SipMessage& message) const;
     void onIsComposingDocument(resip::ServerPagerMessageHandle pager,
                                const resip::SipMessage& message);
     void onOutcome(resip::ClientPagerMessageHandle pager, const resip::SipMessage& response);

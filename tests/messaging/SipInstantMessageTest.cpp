@@ -364,6 +364,20 @@ request_route {
     alice->accounts->disable(alice->account, false);
     EXPECT_TRUE(bob->until("hello got:text/plain:hello ")) << "the last word got lost";
     EXPECT_TRUE(alice->until("sent3:200 ")) << alice->heard;
+
+    // Past the proxy, somebody else writes in the name of one of its users.
+    auto elsewhere = resip::Peer::local();
+    elsewhere.interfaceText = "127.0.0.9";
+    resip::Peer mallory({}, resip::TransportType::UDP, elsewhere);
+    mallory.stack.send(mallory.request(resip::MESSAGE, resip::Tuple("127.0.0.1", bob->port,
+                                                                    resip::TransportType::UDP)),
+                       &mallory);
+    std::unique_ptr<resip::SipMessage> response;
+    for (int i = 0; i < 500 && !response; ++i) {
+        bob->until("-", &mallory, 10);
+        response = mallory.next();
+    }
+    EXPECT_EQ(resip::status(response), 403);
 }
 
 }  // namespace
