@@ -15,6 +15,8 @@
 #include "TestEngine.h"
 #include "media/engine/VoEFile.h"
 #include "media/engine/VoEVolumeControl.h"
+#include "media/engine/file/FilePlayer.h"
+#include "media/engine/file/InStreamSource.h"
 #include "media/engine/file/RecordingWriter.h"
 
 namespace webrtc {
@@ -175,6 +177,24 @@ TEST(File, AStreamMayGiveHalfASample) {
     std::this_thread::sleep_for(500ms);
     const auto heard = bob.end();
     EXPECT_GT(pitch(std::span(heard).subspan(12'000, 9'600), 48'000, 600), .98);
+}
+
+TEST(File, AStreamHasNoHoleWhenTheAudioThreadMakesUpForAPause) {
+    constexpr std::size_t kAhead = 10;
+    bool isWhole = false;
+    for (int attempt = 0; attempt < 20 && !isWhole; ++attempt) {  // the machine may be busy
+        FilePlayer player(std::make_unique<InStreamSource>(std::make_shared<PiecewiseTone>()),
+                          false, 1, kAhead);
+        std::this_thread::sleep_for(50ms);
+        isWhole = true;
+        for (std::size_t i = 0; i < 4 * kAhead; ++i) {
+            Block block;
+            player.next(block);
+            isWhole &= std::ranges::max(block) > 0;
+            std::this_thread::sleep_for(300us);
+        }
+    }
+    EXPECT_TRUE(isWhole);
 }
 
 TEST(Recorder, WritesBothSides) {

@@ -32,13 +32,13 @@ public:
                 if (!readMore()) mEnded = true;
             }
             lock.lock();
-            mEnding.wait_for(lock, period, [this] { return mEnded.load(); });
+            if (!mEnded) mWaking.wait_for(lock, period);
         }
     }
     void end() {
         const std::lock_guard lock(mMutex);
         mEnded = true;
-        mEnding.notify_all();
+        mWaking.notify_all();
     }
 
     bool endsByItself() const { return mSource->endsByItself(); }
@@ -56,7 +56,7 @@ private:
     std::size_t mFilled = 0;  // samples in `mSound`
     BlockRing mBlocks;
     std::mutex mMutex;  // for the wait between two looks
-    std::condition_variable mEnding;
+    std::condition_variable mWaking;
     std::atomic<bool> mEnded{false};
 };
 
@@ -85,6 +85,8 @@ bool FilePlayer::Reader::next(MutableBlockView block) {
     if (const Block* ready = mBlocks.front()) {
         std::copy(ready->begin(), ready->end(), block.begin());
         mBlocks.pop();
+        // An audio thread that makes up for a pause takes many at once.
+        if (mBlocks.size() <= mBlocks.capacity() / 2) mWaking.notify_one();
         return true;
     }
     std::fill(block.begin(), block.end(), std::int16_t{0});
