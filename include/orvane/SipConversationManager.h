@@ -39,7 +39,12 @@ enum DtmfMode : int {
 /// calls ask SipConversationStateManager.
 ///
 /// **All connected calls of a phone hear each other.** Hold one before you take another, or all
-/// three talk. That is also how a conference is made: take them off hold.
+/// three talk. That is also how a conference is made: take them off hold. Where each talks with the
+/// program alone, give each call a `MediaInfo::conferenceMixId` of its own.
+///
+/// A program that listens, as for speech recognition, gets the samples from the phone's connection
+/// to itself: two peer connections at "127.0.0.1", one with the call's `conferenceMixId` as its
+/// `mixId`, the other with a `mixContribution` of 0 and an audio callback.
 class ORVANE_API SipConversationManager {
 public:
     /// Null for a null phone and for one that ends.
