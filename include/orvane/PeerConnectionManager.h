@@ -28,8 +28,9 @@ namespace PeerConnection {
 ///   `VideoExt::startScreenshare` shares it.
 /// - No event says that the connection stands; an audio callback hears the peer's first sound.
 /// - A lost peer says nothing: start the monitor. After a change of network make a new connection.
-/// - A TURN server that is started anew forgets its connections. `onError` then says that there is
-///   no path, and the next offer or answer finds another.
+/// - A TURN server that is started anew forgets its connections, and it refuses credentials that
+///   have run out. `onError` then says that there is no path. The next offer or answer finds
+///   another, with the credentials that `setDefaultSettings` has brought by then.
 /// - Connections and calls of one phone hear each other. A `mixContribution` of 0 keeps one out.
 ///   Where everybody is connected to everybody, each of them needs it, or all hear themselves.
 ///

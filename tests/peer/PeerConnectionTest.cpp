@@ -180,7 +180,7 @@ TEST(PeerConnection, FindsItsServerBeforehand) {
     EXPECT_TRUE(bob.until([&] { return listener.pitch(440) > 0.97; })) << bob.heard;
 }
 
-TEST(PeerConnection, TakesAnotherRelayWhenItsOwnHasForgottenIt) {
+TEST(PeerConnection, TakesAnotherRelayWhenItsOwnRefusesOrForgetsIt) {
     if (!resip::Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
     if (!resip::enterOwnNetwork() || !resip::addSecludedHosts()) {
         GTEST_SKIP() << "needs a network of its own";
@@ -194,21 +194,28 @@ TEST(PeerConnection, TakesAnotherRelayWhenItsOwnHasForgottenIt) {
         peer->settings.natTraversalServerHostname = resip::kOwnAddress;
         peer->settings.natTraversalServerPort = port;
         peer->settings.natTraversalServerUsername = resip::Coturn::kUser;
-        peer->settings.natTraversalServerPassword = resip::Coturn::kPassword;
+        peer->settings.natTraversalServerPassword = "outdated";
         peer->peers->setDefaultSettings(peer->pc, peer->settings);
         peer->peers->configureMedia(peer->pc, peer->peers->createMediaStream(), peer->audio);
         peer->peers->addAudioCallback(peer->pc, (peer == &alice ? atAlice : atBob).config);
     }
     const auto doTalk = [&] { return atAlice.pitch(1000) > 0.97 && atBob.pitch(440) > 0.97; };
-    agree(alice, bob);
-    ASSERT_TRUE(alice.until(doTalk));
-    server = nullptr;
-    server = std::make_unique<resip::Coturn>(port, arguments);
     const std::string noPath = "error:" + std::to_string(ErrorEvent::Reason_NoPath);
     const auto isTold = [&] {  // whoever's relay it was
         bob.peers->process(PeerConnectionManager::kBlockingModeNonBlocking);
         return (alice.heard + bob.heard).find(noPath) != std::string::npos;
     };
+    agree(alice, bob);
+    EXPECT_TRUE(alice.until(isTold)) << alice.heard << "/ " << bob.heard;
+    for (TestPeer* peer : {&alice, &bob}) {
+        peer->settings.natTraversalServerPassword = resip::Coturn::kPassword;
+        peer->peers->setDefaultSettings(peer->pc, peer->settings);
+    }
+    agree(alice, bob);
+    ASSERT_TRUE(alice.until(doTalk)) << alice.heard << "/ " << bob.heard;
+
+    server = nullptr;
+    server = std::make_unique<resip::Coturn>(port, arguments);
     EXPECT_TRUE(alice.until(isTold)) << alice.heard << "/ " << bob.heard;
     agree(alice, bob);
     EXPECT_TRUE(alice.until(doTalk)) << alice.heard << "/ " << bob.heard;

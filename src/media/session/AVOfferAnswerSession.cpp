@@ -1,6 +1,7 @@
 #include "AVOfferAnswerSession.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "BundleGroup.h"
 #include "MediaLine.h"
@@ -102,6 +103,13 @@ void AVOfferAnswerSession::close() {
 
 int AVOfferAnswerSession::applySettings(const Settings& settings) {
     if (settings.localInterface.empty() || settings.useUnixDomainSockets) return -1;
+    const auto server = [](const Settings& of) {
+        return std::tie(of.natTraversalServerHostname, of.natTraversalServerPort,
+                        of.natTraversalServerUsername, of.natTraversalServerPassword);
+    };
+    if (server(settings) != server(mSettings)) {  // this one may lend the relay that was missing
+        for (SessionMedium& medium : mMedia) medium.hasLostRelay |= medium.lacksPath();
+    }
     mSettings = settings;
     return 0;
 }

@@ -36,6 +36,10 @@ public:
     bool hasPeer() const { return mHasPeer; }
     /// False while the addresses are on their way.
     bool isReady() const { return !streams || streams->state() != MediumStreams::State::Opening; }
+    /// ICE has found none, and has not begun anew.
+    bool lacksPath() const {
+        return streams && streams->state() == MediumStreams::State::Unchecked;
+    }
     void close();
     /// The same for streams that others replace, which go on with these keys.
     flowmanager::MediaKeys handOver();
