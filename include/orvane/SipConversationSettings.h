@@ -221,6 +221,8 @@ struct SipConversationSettings {
     unsigned int minRtpPortVideo = 0;
     unsigned int maxRtpPortVideo = 0;
 
+    /// Set new ones before these run out: running calls need them for cameras that join, and when
+    /// the server is started anew.
     orv::string turnUsername;
     orv::string turnPassword;
     bool includePPreferredIdentity = false;   ///< when we call

@@ -145,12 +145,16 @@ void fillCallProfile(ConversationProfile& profile, const SipAccount::Account& ac
 
     const StunClient::Server server = natServer(sources);
     profile.natTraversalMode = traversalFor(settings.natTraversalMode, !server.host.empty());
-    profile.natTraversalServerHostname = server.host;
-    profile.natTraversalServerPort = static_cast<std::uint16_t>(server.port);
-    profile.natTraversalServerAllowsTurn =
-        settings.natTraversalServerType != NatTraversalServerType_StunOnly;
-    profile.natTraversalServerUsername = settings.turnUsername.view();
-    profile.natTraversalServerPassword = settings.turnPassword.view();
+    // Where there is none now, calls that go on keep theirs.
+    if (server.host.empty()) {
+        profile.natTraversalServer = std::make_shared<ConversationProfile::NatTraversalServer>();
+    }
+    *profile.natTraversalServer = {
+        .hostname = server.host,
+        .port = static_cast<std::uint16_t>(server.port),
+        .allowsTurn = settings.natTraversalServerType != NatTraversalServerType_StunOnly,
+        .username = settings.turnUsername.view(),
+        .password = settings.turnPassword.view()};
 
     profile.dtlsSrtpEnabled = sources.dtlsSrtpEnabled;
     profile.dtlsTlsVersion = static_cast<int>(accountSettings.sslVersion);

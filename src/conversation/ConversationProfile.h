@@ -56,11 +56,16 @@ public:
         NatTraversalIce,
     };
     NatTraversal natTraversalMode = NatTraversalNone;
-    resip::Data natTraversalServerHostname;  ///< empty: no server
-    std::uint16_t natTraversalServerPort = 0;
-    bool natTraversalServerAllowsTurn = true;
-    resip::Data natTraversalServerUsername;
-    resip::Data natTraversalServerPassword;
+    struct NatTraversalServer {
+        resip::Data hostname;  ///< empty: no server
+        std::uint16_t port = 0;
+        bool allowsTurn = true;
+        resip::Data username;
+        resip::Data password;
+    };
+    /// The copies share it: credentials may run out before a call does, and its next media need the
+    /// latest.
+    std::shared_ptr<NatTraversalServer> natTraversalServer = std::make_shared<NatTraversalServer>();
 
     // ---- DTLS-SRTP
 

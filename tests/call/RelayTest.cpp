@@ -22,19 +22,24 @@ public:
         accounts->configureDefaultAccountSettings(account, settings);
         accounts->applySettings(account);
         uri = "sip:" + std::string(user) + "@" + std::string(settings.domain) + ";transport=tcp";
-        SipConversationSettings media;
         media.natTraversalMode = NatTraversalMode_ICE;
         media.natTraversalServer = resip::kOwnAddress + (":" + std::to_string(relay));
         media.turnUsername = resip::Coturn::kUser;
-        media.turnPassword = resip::Coturn::kPassword;
-        calls->setDefaultSettings(account, media);
+        logInAtRelay(resip::Coturn::kPassword);
         on["called"] = on["offer"] = [this](auto call) { calls->accept(call); };
+    }
+    void logInAtRelay(const char* password) {
+        media.turnPassword = password;
+        calls->setDefaultSettings(account, media);
     }
     bool isHearing(int hertz) const {
         const auto heard = sound();
         return heard.size() > 48'000 &&
                resip::pitch(std::span(heard).last(28'800).first(24'000), 48'000, hertz) > 0.9;
     }
+
+private:
+    SipConversationSettings media;
 };
 
 TEST(Relay, MayForgetACall) {
@@ -57,15 +62,18 @@ TEST(Relay, MayForgetACall) {
     alice->call(bob->uri);
     ASSERT_TRUE(both(doTalk, 10'000)) << heard();
 
-    relay = nullptr;
-    EXPECT_TRUE(both([&] { return !doTalk(); }, 5000));
-    relay = std::make_unique<resip::Coturn>(port, arguments);
-    EXPECT_TRUE(both(doTalk, 30'000)) << heard();
-
+    // The call's next relay wants the latest credentials.
     std::vector<std::string> withOtherPassword = arguments;
     withOtherPassword.push_back(std::string("--user=") + resip::Coturn::kUser + ":other");
+    alice->logInAtRelay("other");
+    bob->logInAtRelay("other");
     relay = nullptr;
+    EXPECT_TRUE(both([&] { return !doTalk(); }, 5000));
     relay = std::make_unique<resip::Coturn>(port, withOtherPassword);
+    EXPECT_TRUE(both(doTalk, 30'000)) << heard();
+
+    relay = nullptr;
+    relay = std::make_unique<resip::Coturn>(port, arguments);
     const auto isTold = [&] { return heard().find("error(nobody is heard") != std::string::npos; };
     EXPECT_TRUE(both(isTold, 40'000)) << heard();
 }

@@ -72,10 +72,10 @@ public:
 void askRelay(ConversationProfile& profile, ConversationProfile::NatTraversal how, const char* host,
               int port) {
     profile.natTraversalMode = how;
-    profile.natTraversalServerHostname = host;
-    profile.natTraversalServerPort = static_cast<std::uint16_t>(port);
-    profile.natTraversalServerUsername = resip::Coturn::kUser;
-    profile.natTraversalServerPassword = resip::Coturn::kPassword;
+    *profile.natTraversalServer = {.hostname = host,
+                                   .port = static_cast<std::uint16_t>(port),
+                                   .username = resip::Coturn::kUser,
+                                   .password = resip::Coturn::kPassword};
 }
 
 /// A sound at a glance, a sign for each tenth of a second: '#' the tone alone, '.' silence.
