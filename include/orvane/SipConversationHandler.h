@@ -141,6 +141,7 @@ struct TransferResponseEvent {
 
 struct ConversationStateChangeRequestEvent {};
 
+/// Also when the state stays and somebody else is there, as after a transfer by the server.
 struct ConversationStateChangedEvent {
     ConversationState conversationState = ConversationState_None;
     DialogId dialogId;

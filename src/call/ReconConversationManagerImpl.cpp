@@ -437,6 +437,11 @@ void ReconConversationManagerImpl::onParticipantMediaStreamCreated(
     if (const auto call = knownCallOf(participant)) call->onStreamCreated(stream);
 }
 
+void ReconConversationManagerImpl::onParticipantRefreshed(recon::ParticipantHandle participant,
+                                                          const SipMessage& request) {
+    if (const auto call = callOf(participant)) call->onRefreshed(request);
+}
+
 void ReconConversationManagerImpl::onParticipantMediaChangeRequested(
     ParticipantHandle participant, const recon::CallMediaSettings& offered, bool,
     const SipMessage& message) {

@@ -111,6 +111,8 @@ public:
                                       const SipMessage& refer) override;
     void onParticipantMediaStreamCreated(recon::ParticipantHandle,
                                          std::shared_ptr<recon::RtpStream> stream) override;
+    void onParticipantRefreshed(recon::ParticipantHandle participant,
+                                const SipMessage& request) override;
     void onParticipantMediaChangeRequested(recon::ParticipantHandle,
                                            const recon::CallMediaSettings& offered, bool,
                                            const SipMessage& message) override;

@@ -15,7 +15,7 @@ void RemoteParty::onMediaOffered(const resip::NameAddr* asserted,
     const bool isSame =
         asserted ? asserted->uri() == mAddress.uri() : claimedName.uri() == mClaimedName.uri();
     mOffering.reset();
-    if (!isSame) mOffering = asserted ? *asserted : claimedName;
+    if (!isSame) mOffering = {asserted ? *asserted : claimedName, claimedName};
 }
 
 void RemoteParty::onOfferAccepted() {
@@ -25,9 +25,15 @@ void RemoteParty::onOfferAccepted() {
 bool RemoteParty::onMediaChanged() {
     const auto next = std::exchange(mNext, std::nullopt);
     if (!next) return false;
-    setAddress(*next);
-    mClaimedName = *next;
+    setAddress(next->address);
+    mClaimedName = next->claimedName;
     return true;
+}
+
+bool RemoteParty::onRefreshed(const resip::NameAddr& asserted) {
+    if (asserted.uri() == mAddress.uri()) return false;
+    mNext = {asserted, mClaimedName};
+    return onMediaChanged();
 }
 
 }  // namespace SipConversation

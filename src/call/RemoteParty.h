@@ -9,7 +9,7 @@ namespace Orvane {
 namespace SipConversation {
 
 /// Who is at the other end of a call. A server can put somebody else there while it goes on: that
-/// shows when media are offered anew, and is told once they are there.
+/// shows when media are offered anew, and is told once they are there; or the server just says so.
 class RemoteParty {
 public:
     /// As applications see it.
@@ -29,11 +29,17 @@ public:
     void onOfferAccepted();
     /// True when the accepted offer has put somebody else here.
     bool onMediaChanged();
+    /// True when the server vouches for somebody else now, while the media stay as they are.
+    bool onRefreshed(const resip::NameAddr& asserted);
 
 private:
+    struct Successor {
+        resip::NameAddr address, claimedName;
+    };
+
     resip::NameAddr mAddress;
     resip::NameAddr mClaimedName;
-    std::optional<resip::NameAddr> mOffering, mNext;
+    std::optional<Successor> mOffering, mNext;
 };
 
 }  // namespace SipConversation

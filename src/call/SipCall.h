@@ -108,6 +108,7 @@ public:
     void onLegEnded(recon::ParticipantHandle participant, TerminatedReason reason,
                     const SipMessage* message);
 
+    void onRefreshed(const SipMessage& request);
     void onMediaOffered(const recon::CallMediaSettings& offered, const SipMessage& message);
     void onMediaChanged(const recon::NegotiatedMedium& audio, const recon::NegotiatedMedium& video,
                         const SipMessage* message);

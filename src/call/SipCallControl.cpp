@@ -100,6 +100,11 @@ void SipCall::sendMediaChangeRequest() {
     mBridge.updateMedia(mCurrent.participant, mediaSettings(), true);
 }
 
+void SipCall::onRefreshed(const SipMessage& request) {
+    const resip::NameAddr* const asserted = mBridge.owner().account().assertedIdentity(request);
+    if (asserted && mRemote.onRefreshed(*asserted)) fireRemoteChanged();
+}
+
 void SipCall::onMediaOffered(const recon::CallMediaSettings& offered, const SipMessage& message) {
     const resip::NameAddr* const asserted = mBridge.owner().account().assertedIdentity(message);
     const resip::NameAddr& name = message.header(message.isRequest() ? resip::h_From : resip::h_To);

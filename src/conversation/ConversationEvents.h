@@ -84,6 +84,8 @@ public:
     virtual void onParticipantDestroyed(ParticipantHandle) = 0;
     virtual void onConversationDestroyed(ConversationHandle) {}
 
+    /// The peer goes on without offering other media: see InviteSessionHandler::onRefreshed.
+    virtual void onParticipantRefreshed(ParticipantHandle, const SipMessage& /*request*/) {}
     virtual void onParticipantInfo(ParticipantHandle, const SipMessage& /*info*/) {}
     virtual void onParticipantInfoFailure(ParticipantHandle, const SipMessage& /*response*/) {}
 

@@ -188,6 +188,7 @@ public:
     void onOffer(resip::InviteSessionHandle, const SipMessage&, const resip::SdpContents&) override;
     void onOfferRepeated(resip::InviteSessionHandle, const SipMessage&,
                          const resip::SdpContents&) override;
+    void onRefreshed(resip::InviteSessionHandle, const SipMessage&) override;
     void onRemoteSdpChanged(resip::InviteSessionHandle, const SipMessage&,
                             const resip::SdpContents&) override;
     void onOfferRequired(resip::InviteSessionHandle, const SipMessage&) override;

@@ -136,6 +136,11 @@ void ConversationManager::onOfferRepeated(resip::InviteSessionHandle call,
                                           const resip::SdpContents& offer) {
     if (auto* leg = hear("onOfferRepeated", call, message)) leg->media().answerAgain(offer);
 }
+void ConversationManager::onRefreshed(resip::InviteSessionHandle call, const SipMessage& request) {
+    if (const auto* leg = hear("onRefreshed", call, request)) {
+        onParticipantRefreshed(leg->handle(), request);
+    }
+}
 void ConversationManager::onRemoteSdpChanged(resip::InviteSessionHandle call,
                                              const SipMessage& message,
                                              const resip::SdpContents& sdp) {

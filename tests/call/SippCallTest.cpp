@@ -164,6 +164,37 @@ TEST_F(SippCall, TheSecondPlaceThatRingsMovesItsMedia) {
     EXPECT_EQ(play(*alice, bob), "calls media early media early offer media early connected ended");
 }
 
+/// A switchboard that keeps the media to itself says in this way alone whom the user talks to,
+/// after a colleague has transferred the caller.
+TEST_F(SippCall, TheServerSaysWhoIsThereNow) {
+    const auto is = [](const char* name) {
+        return "|P-Asserted-Identity: <sip:" + std::string(name) + "@example.com>";
+    };
+    Sipp server({"< INVITE", "> 200 sdp", "< ACK", "> INVITE sdp" + is("bob"), "< 200", "> ACK",
+                 "> INVITE sdp" + is("carol"), "< 200", "> ACK", "> UPDATE" + is("dave"), "< 200",
+                 "> INVITE" + is("erin"), "< 200", "> ACK sdp", "> INVITE sdp", "< 200", "> ACK",
+                 "> BYE", "< 200"});
+    Using<CallingPerson> alice("alice");
+    SipAccount::SipAccountSettings settings;
+    settings.username = "alice";
+    settings.domain = "example.com";
+    settings.useRegistrar = false;
+    settings.outboundProxy = "127.0.0.1:" + std::to_string(server.port);
+    settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
+    settings.sourceAddress = "127.0.0.1";
+    alice->accounts->configureDefaultAccountSettings(alice->account, settings);
+    alice->accounts->applySettings(alice->account);
+    std::string seen;
+    alice->on["connected"] = [&](auto) { seen += std::string(alice->state.remoteAddress) + ' '; };
+    alice->on["offer"] = [&](auto call) { alice->calls->accept(call); };
+    alice->enable();
+    alice->call("bob");
+    play(*alice, server);
+    EXPECT_EQ(seen,
+              "sip:bob@example.com sip:carol@example.com sip:dave@example.com "
+              "sip:erin@example.com ");
+}
+
 TEST_F(SippCall, NobodyRingsWhomNobodyCouldAnswer) {
     Using<CallingPerson> alice("alice");
     alice->enable();

@@ -120,6 +120,9 @@ public:
     virtual void onOffer(InviteSessionHandle, const SipMessage&, const SdpContents&) {}
     /// The peer offers once more what has been agreed on, to keep the session alive.
     virtual void onOfferRepeated(InviteSessionHandle, const SipMessage&, const SdpContents&);
+    /// After the peer's INVITE or UPDATE that offers nothing new: it keeps the session alive, or
+    /// says who is at the other end now.
+    virtual void onRefreshed(InviteSessionHandle, const SipMessage&) {}
     virtual void onRemoteSdpChanged(InviteSessionHandle, const SipMessage&, const SdpContents&) {}
     /// The peer has taken back what it offered, or its wish for an offer; or nobody has answered it
     /// in time. What was agreed before stays.

@@ -385,11 +385,13 @@ void InviteSessionUsage::onReinvite(const SipMessage& request) {
     if (!mOffers.isSettled()) return putOff(request);
     learnFrom(request);
     if (const SdpContents* offer = sdpOf(request)) {
-        if (mOffers.isRepeated(request)) return takeRepeatedOffer(request, *offer);
-        return takeOffer(request, *offer);
+        if (!mOffers.isRepeated(request)) return takeOffer(request, *offer);
+        takeRepeatedOffer(request, *offer);
+    } else {
+        mOffers.receive(std::make_shared<SipMessage>(request));
+        tell([&](InviteSessionHandler& handler) { handler.onOfferRequired(session(), request); });
     }
-    mOffers.receive(std::make_shared<SipMessage>(request));
-    tell([&](InviteSessionHandler& handler) { handler.onOfferRequired(session(), request); });
+    tell([&](InviteSessionHandler& handler) { handler.onRefreshed(session(), request); });
 }
 
 /// The peer's last offer still waits for its answer.
@@ -404,9 +406,14 @@ void InviteSessionUsage::onUpdate(const SipMessage& request) {
     if (offer && mOwnOffer.isUnderWay()) return transmit(mDialog.makeResponse(request, 491));
     if (offer && !mOffers.isSettled()) return putOff(request);
     learnFrom(request);
-    if (!offer) return answerWithSdp(request, 200, nullptr);
-    if (mOffers.isRepeated(request)) return takeRepeatedOffer(request, *offer);
-    takeOffer(request, *offer);
+    if (!offer) {
+        answerWithSdp(request, 200, nullptr);
+    } else if (mOffers.isRepeated(request)) {
+        takeRepeatedOffer(request, *offer);
+    } else {
+        return takeOffer(request, *offer);
+    }
+    tell([&](InviteSessionHandler& handler) { handler.onRefreshed(session(), request); });
 }
 
 /// Of a re-INVITE: the call goes on.
