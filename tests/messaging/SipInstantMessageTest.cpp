@@ -222,7 +222,7 @@ TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
     send();
     ASSERT_TRUE(received());
     alice->accounts->disable(alice->account, false);
-    EXPECT_TRUE(alice->until("failed6:503 ", &bob, 10'000)) << alice->heard;
+    EXPECT_TRUE(alice->until("failed6:503 ", &bob, 4500)) << "the receiver may never answer";
 }
 
 TEST_F(SipInstantMessageTest, ManyMessagesAtOnceLeaveAsTheyAreAnswered) {

@@ -4,11 +4,16 @@
 #include "DumCore.h"
 #include "Requests.h"
 #include "SubscriptionRules.h"
+#include "base/Clock.h"
 #include "base/Log.h"
 #include "sip/message/Responses.h"
 
 namespace resip {
 namespace {
+
+/// For the question for the password, and for copies of what gets lost. Some servers are silent for
+/// half a minute: until the receiver's phone answers, which may be off.
+constexpr std::uint64_t kLongestOnItsWayMs = 3000;
 
 void refuseSecondAnswer(const std::unique_ptr<SipMessage>& request) {
     if (!request) throw DialogUsage::Exception("this request has been answered");
@@ -135,7 +140,7 @@ void ClientPagerUsage::page(std::unique_ptr<Contents> body, EncryptionLevel) {
 }
 
 void ClientPagerUsage::sendNext() {
-    if (std::exchange(mSentAny, true)) {
+    if (std::exchange(mSentMs, Clock::monoMs())) {
         auto next = std::make_shared<SipMessage>(*mRequest);
         next->header(h_CSeq) = CSeq(next->header(h_CSeq).sequence() + 1, MESSAGE);
         mRequest = std::move(next);
@@ -143,6 +148,7 @@ void ClientPagerUsage::sendNext() {
     useCurrentFlow(*mRequest, *dialogSet().profile());
     mRequest->setContents(mWaiting.front().get());
     sendRequest(mRequest);
+    if (mEndsWhenSent) startTimer(0, kLongestOnItsWayMs);
 }
 
 void ClientPagerUsage::onResponse(const SipMessage& response) {
@@ -166,7 +172,10 @@ void ClientPagerUsage::onResponse(const SipMessage& response) {
 
 void ClientPagerUsage::shutDown() {
     mEndsWhenSent = true;
-    if (mSentAny && mWaiting.empty()) finish();
+    if (!mSentMs) return;
+    const std::uint64_t now = Clock::monoMs(), end = mSentMs + kLongestOnItsWayMs;
+    if (mWaiting.empty() || now >= end) return finish();
+    startTimer(0, end - now);
 }
 
 // ---- Messages from a peer

@@ -55,13 +55,14 @@ public:
     /// What has been written still goes out, even if its turn is yet to come: most servers ask for
     /// a password first.
     void shutDown() override;
+    void onTimer(int) override { finish(); }
 
 private:
     void sendNext();
 
     std::shared_ptr<SipMessage> mRequest;
     std::deque<std::unique_ptr<Contents>> mWaiting;  ///< the first one is under way
-    bool mSentAny = false;
+    std::uint64_t mSentMs = 0;                       ///< the latest; 0: none yet
     bool mEndsWhenSent = false;
 };
 
