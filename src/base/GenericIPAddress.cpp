@@ -92,6 +92,10 @@ bool GenericIPAddress::isPrivate() const noexcept {
            isIn(0x64400000, 10);
 }
 
+bool GenericIPAddress::isSameHost(const GenericIPAddress& other) const noexcept {
+    return ipVersion() == other.ipVersion() && addressBytes() == other.addressBytes();
+}
+
 Data GenericIPAddress::addressText() const {
     const std::string_view bytes = addressBytes();
     if (isV4()) return dottedText(bytes);

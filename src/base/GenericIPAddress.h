@@ -33,6 +33,9 @@ public:
     /// IPv4 that only a home, a company or a carrier knows, behind its NAT.
     bool isPrivate() const noexcept;
 
+    /// Whatever the ports are.
+    bool isSameHost(const GenericIPAddress& other) const noexcept;
+
     /// Without port, brackets and scope. IPv4 inside IPv6 comes out as IPv4.
     Data addressText() const;
 

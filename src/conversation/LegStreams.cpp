@@ -98,6 +98,7 @@ std::vector<StreamPlan> LegStreams::plan(const Agreement& agreement) const {
                              *mLeg.manager().userAgent().getCodecFactory());
     for (StreamPlan& plan : plans) {
         const bool isVideo = plan.type == MediaType::Video;
+        plan.peerHost = mLeg.host();
         plan.contribution = isVideo ? settings.videoMixContribution : settings.audioMixContribution;
         if (isVideo) apply(settings, plan.sendOptions);
     }

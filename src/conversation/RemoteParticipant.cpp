@@ -250,7 +250,26 @@ bool RemoteParticipant::hasManyReferrals() const {
 
 // ---- The dialog layer's events
 
+void RemoteParticipant::locate(const SipMessage& message) {
+    if (message.isRequest()) {
+        // The first proxy writes down where a request has come to it from.
+        const auto& vias = message.header(resip::h_Vias);
+        const resip::Via& first = vias.back();
+        mHost = vias.size() == 1
+                    ? message.getSource()
+                    : resip::GenericIPAddress::parse(first.received().empty() ? first.sentByHost()
+                                                                              : first.received());
+    } else if (!message.exists(resip::h_RecordRoutes)) {
+        mHost = message.getSource();
+    } else if (message.exists(resip::h_Contacts)) {
+        // Many learn from their server how others see them.
+        mHost =
+            resip::GenericIPAddress::parse(message.header(resip::h_Contacts).front().uri().host());
+    }
+}
+
 void RemoteParticipant::onNewSession(const SipMessage& response) {
+    locate(response);
     if (!handle()) return;
     if (const ParticipantHandle redirected = mSet.takeRedirected()) {
         mManager.onNewRedirectedSession(handle(), redirected, response);
@@ -276,6 +295,7 @@ void RemoteParticipant::onEarlyMedia(const SipMessage& response, const resip::Sd
 
 void RemoteParticipant::onAnswer(const SipMessage& message, const resip::SdpContents& answer) {
     if (mSet.hasLost(*this)) return;
+    if (message.isRequest()) locate(message);
     mMedia.onAnswer(answer, message);
     const auto session = inviteSession();
     if (session.isValid() && session->isEarly() && handle()) {
@@ -332,6 +352,7 @@ void RemoteParticipant::onOffer(const SipMessage& message, const resip::SdpConte
     if (!session.isValid()) return;
     const auto offered = readOffer(offer, *mSet.profile(), *mManager.userAgent().getCodecFactory());
     if (offered.isUnknown || !isReadable(offer)) return session->reject(488);
+    locate(message);
     const bool changed = mMedia.onOffer(offer);
     if (unanswered()) return announce(message, &offered);
     mManager.onParticipantMediaChangeRequested(handle(), offered.settings, changed, message);

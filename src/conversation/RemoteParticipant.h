@@ -41,6 +41,8 @@ public:
     OutgoingTransfer& transfer() noexcept { return mTransfer; }
     /// Nobody in its conversations is there to talk, so the peer hears nothing of us but music.
     bool isHeld() const noexcept { return mIsHeld; }
+    /// Where the peer's signalling comes from, if that shows.
+    const std::optional<resip::GenericIPAddress>& host() const noexcept { return mHost; }
     /// The incoming call, as long as we have not taken or refused it.
     resip::ServerInviteSession* unanswered() const;
 
@@ -100,6 +102,7 @@ public:
     void onHoldChanged() override;
 
 private:
+    void locate(const SipMessage& message);
     void enter(Life next);
     const char* stateName() const;
     /// The application wants something that makes no sense now.
@@ -114,6 +117,7 @@ private:
     RemoteParticipantDialogSet& mSet;
     Life mLife = Life::Connecting;
     bool mIsHeld = false;
+    std::optional<resip::GenericIPAddress> mHost;
     bool mWillSettle = false;
     MediaNegotiation mMedia;
     OutgoingTransfer mTransfer;

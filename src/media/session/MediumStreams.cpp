@@ -183,6 +183,7 @@ bool MediumStreams::beginIce(const StreamPlan& plan, bool controlling) {
 
 void MediumStreams::findPath(const StreamPlan& plan, bool beginsAnew) {
     mNetwork->setRtcpMux(plan.negotiated.rtcpMux);
+    if (plan.peerHost) mNetwork->setPeerHost(*plan.peerHost);
     const auto rtp = mNetwork->rtpFlow();
     const auto rtcp = mNetwork->rtcpFlow();
     rtp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtpPort),

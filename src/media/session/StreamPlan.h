@@ -1,9 +1,11 @@
 #pragma once
 
 #include <iosfwd>
+#include <optional>
 #include <vector>
 
 #include "MediumTerms.h"
+#include "base/GenericIPAddress.h"
 #include "media/codecs/CodecFactory.h"
 #include "media/sdp/SdpCodec.h"
 #include "media/stack/RtpOptions.h"
@@ -44,6 +46,7 @@ struct StreamPlan {
     resip::Data address;  ///< "" on the first two
     unsigned rtpPort = 0;
     unsigned rtcpPort = 0;
+    std::optional<resip::GenericIPAddress> peerHost;  ///< where his signalling comes from
 
     // ---- In which form
 

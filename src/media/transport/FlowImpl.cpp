@@ -709,7 +709,21 @@ void FlowImpl::receiveMedia(const DtlsAssociations::Peer& source, std::span<std:
     } else {
         mReceiver.refuseForSecurity();
     }
-    if (mStream && isPeers) mStream->ice().onHeard(mComponent, source.address, source.viaRelay);
+    if (!mStream || !isPeers) return;
+    mStream->ice().onHeard(mComponent, source.address, source.viaRelay);
+    if (!source.viaRelay) answer(source.address);
+}
+
+void FlowImpl::answer(const StunTuple& source) {
+    if (!mPath || mPath->viaRelay || mStream->usesIce()) return;
+    const auto& host = mStream->peerHost();
+    const bool isBehindNat = host && !host->isPrivate() && host->isSameHost(source.getAddress()) &&
+                             mPath->address.getAddress().isPrivate();
+    const bool isWay = isBehindNat || source == mPath->address;
+    if (!isWay || source == mSocket->getConnectedTuple()) return;
+    mSocket->setConnectedTuple(source);
+    publishRoute();
+    watchPeer();
 }
 
 void FlowImpl::onReceiveFailure(const asio_error_code& error) {

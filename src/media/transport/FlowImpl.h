@@ -160,6 +160,8 @@ private:
     /// Whether a packet may leave or come in without a key.
     bool mayBeClear() const;
     std::shared_ptr<const SendRoute> makeRoute() const;
+    /// Media of the peer have come from there.
+    void answer(const reTurn::StunTuple& source);
     void receiveMedia(const DtlsAssociations::Peer& source, std::span<std::uint8_t> data);
 
     const std::shared_ptr<resip::Reactor> mReactor;

@@ -9,16 +9,6 @@ namespace flowmanager {
 
 using reTurn::StunTuple;
 
-namespace {
-
-bool isSameHost(const StunTuple& a, const StunTuple& b) {
-    resip::GenericIPAddress host = a.getAddress();
-    host.setPort(b.getAddress().getPort());
-    return host == b.getAddress();
-}
-
-}  // namespace
-
 void MediaReceiver::setPeer(const std::optional<StunTuple>& peer) {
     if (mPeer != peer) mSpeakers = {};
     mPeer = peer;
@@ -73,7 +63,8 @@ bool MediaReceiver::isStranger(const StunTuple& source, bool isRtcp) {
         // change. There is none on the way to our own address, which all users of a machine share.
         const bool isElsewhere =
             speaker->first == mPeer &&
-            (!isSameHost(source, *mPeer) || isSameHost(mFlow.getLocalTuple(), *mPeer));
+            (!mPeer->getAddress().isSameHost(source.getAddress()) ||
+             mPeer->getAddress().isSameHost(mFlow.getLocalTuple().getAddress()));
         const auto pauseMs = isRtcp || isElsewhere ? kLongPauseMs : kPauseMs;
         if (now <= speaker->heardMs + pauseMs) return true;
     }

@@ -5,6 +5,7 @@
 
 #include "MediaStreamHandler.h"
 #include "SrtpCryptoSuite.h"
+#include "base/GenericIPAddress.h"
 
 namespace flowmanager {
 
@@ -33,6 +34,11 @@ public:
     /// Null: none.
     virtual std::shared_ptr<Flow> rtpFlow() const = 0;
     virtual std::shared_ptr<Flow> rtcpFlow() const = 0;
+
+    /// Where the peer's signalling comes from, before its flows are told where to send. If he is
+    /// behind a NAT, his description may name an address that leads nowhere from here: then he is
+    /// answered where his media come from, as long as they come from this host.
+    virtual void setPeerHost(const resip::GenericIPAddress& host) = 0;
 
     // ---- ICE
 

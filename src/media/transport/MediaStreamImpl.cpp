@@ -240,6 +240,10 @@ void MediaStreamImpl::publishRoutes() {
 
 // ---- Settings
 
+void MediaStreamImpl::setPeerHost(const resip::GenericIPAddress& host) {
+    post([=, this] { mPeerHost = host; });
+}
+
 void MediaStreamImpl::setIcePassword(const resip::Data& local) {
     if (local.empty()) return;
     post([this, local] {

@@ -48,6 +48,7 @@ public:
     void resetFlows() override;
     std::shared_ptr<Flow> rtpFlow() const override { return mRtp; }
     std::shared_ptr<Flow> rtcpFlow() const override { return mRtcp; }
+    void setPeerHost(const resip::GenericIPAddress& host) override;
     void setIcePassword(const resip::Data& local) override;
     void setIceUsernameAndPassword(const resip::Data& remoteColonLocalUfrag,
                                    const resip::Data& remotePassword) override;
@@ -71,6 +72,8 @@ public:
     IceAgent& ice() noexcept { return mIce; }
     /// Whether media go where checks lead, not where the peer's description says.
     bool usesIce() const noexcept { return mSettings.mode == Ice && !mIce.hasFailed(); }
+
+    const std::optional<resip::GenericIPAddress>& peerHost() const noexcept { return mPeerHost; }
 
     FlowImpl* rtp() const noexcept { return mRtp.get(); }
     /// The RTCP flow, unless RTCP goes by the RTP flow or not at all.
@@ -139,6 +142,7 @@ private:
     bool mEnded = false;
     std::shared_ptr<dtls::DtlsFactory> mDtls;  ///< null: no key, or not yet
     Settings mSettings;
+    std::optional<resip::GenericIPAddress> mPeerHost;
     unsigned mLastError = 0;  ///< what one flow lacks, the other lacks as well: told once
     bool mRtcpMux = false;
     bool mSecure = false;

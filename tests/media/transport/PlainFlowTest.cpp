@@ -141,6 +141,32 @@ TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
     EXPECT_THAT(a.log.lines(), testing::Not(testing::Contains("rtp false")));
 }
 
+/// His description names the address that he has at home. Nobody else can draw our sound to
+/// himself.
+TEST(PlainFlow, AnswersWhoIsBehindANat) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    TestStream a(manager, {.address = "127.0.0.3"}), peer(manager);
+    TestStream stranger(manager, {.address = "127.0.0.2"});
+    a.stream->setPeerHost(peer.rtpAddress().getAddress());
+    a.sendTo(reTurn::StunTuple(reTurn::StunTuple::UDP, "10.255.255.1", 4000));
+    peer.sendTo(a.rtpAddress());
+    stranger.sendTo(a.rtpAddress());
+    for (const TestStream* const one : {&a, &peer, &stranger}) {
+        waitUntilReady(one->stream->rtpFlow()->sender());
+    }
+    stranger.send("first");
+    EXPECT_TRUE(a.log.waitFor("rtp first"));
+    a.send("lost");
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // the stranger says no more
+    peer.send("hello");
+    EXPECT_TRUE(a.log.waitFor("rtp hello"));
+    a.stream->rtpFlow()->setHandler(nullptr);  // waits until the way is there
+    a.send("answer");
+    EXPECT_TRUE(peer.log.waitFor("rtp answer"));
+    EXPECT_THAT(stranger.log.lines(), testing::Not(testing::Contains("rtp lost")));
+}
+
 /// On a machine where many work, everybody has the same address.
 TEST(PlainFlow, NoOtherUserOfTheMachineSpeaksForThePeer) {
     const TestReactors reactors;
