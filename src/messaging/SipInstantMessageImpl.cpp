@@ -196,22 +196,25 @@ void SipInstantMessageImpl::onOutcome(resip::ClientPagerMessageHandle pager,
 
 // ---- Incoming messages
 
-/// The server speaks for the people of its domain. Who writes past it in the name of one knows the
-/// contact that we have registered, or is in a call with us.
+/// The server speaks for the people of its domain. Who writes past it in the name of one does not
+/// know the contact that we have registered, if the server keeps that whole, and is in no call with
+/// us.
 bool SipInstantMessageImpl::isForged(const resip::SipMessage& message) const {
     constexpr const char* kInstance = "rinstance";
-    const resip::Uri& called = message.header(resip::h_RequestLine).uri();
     const resip::Data ours = mAccount.contact().uri().param(kInstance);
-    const bool knowsUs = (!ours.empty() && called.param(kInstance) == ours) ||
-                         message.header(resip::h_To).hasParam("tag");
-    return mAccount.getSettings().useRegistrar && !knowsUs &&
+    return !ours.empty() && message.header(resip::h_RequestLine).uri().param(kInstance) != ours &&
+           !message.header(resip::h_To).hasParam("tag") &&
            mAccount.isServerHost(message.header(resip::h_From).uri().host()) &&
            !mAccount.isServerHost(message.getSource().addressText());
 }
 
 void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pager,
                                              const resip::SipMessage& message) {
-    if (isForged(message)) return pager->send(pager->reject(403));
+    if (isForged(message)) {
+        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+               "Somebody writes past the server in the name of its user: " << message);
+        return pager->send(pager->reject(403));
+    }
     const bool hasType = message.isWellFormed(resip::h_ContentType);
     if (hasType && message.header(resip::h_ContentType) == kIsComposingType) {
         return onIsComposingDocument(pager, message);

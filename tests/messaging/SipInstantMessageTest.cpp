@@ -338,6 +338,11 @@ request_route {
             www_challenge("example.com", "1");
             exit;
         }
+        if ($fU == "carol") {  # as providers do that keep the address alone
+            append_to_reply("Contact: <sip:carol@$si:$sp>;expires=600\r\n");
+            sl_send_reply("200", "OK");
+            exit;
+        }
         if (!save("location")) sl_reply_error();
         exit;
     }
@@ -365,19 +370,22 @@ request_route {
     EXPECT_TRUE(bob->until("hello got:text/plain:hello ")) << "the last word got lost";
     EXPECT_TRUE(alice->until("sent3:200 ")) << alice->heard;
 
-    // Past the proxy, somebody else writes in the name of one of its users.
-    auto elsewhere = resip::Peer::local();
-    elsewhere.interfaceText = "127.0.0.9";
-    resip::Peer mallory({}, resip::TransportType::UDP, elsewhere);
-    mallory.stack.send(mallory.request(resip::MESSAGE, resip::Tuple("127.0.0.1", bob->port,
-                                                                    resip::TransportType::UDP)),
-                       &mallory);
-    std::unique_ptr<resip::SipMessage> response;
-    for (int i = 0; i < 500 && !response; ++i) {
-        bob->until("-", &mallory, 10);
-        response = mallory.next();
+    // From elsewhere, somebody writes in the name of one of its users. That may be the proxy, too,
+    // unless he should know better how to reach us.
+    Using<Person> carol("carol", proxy.port);
+    for (const auto& [person, status] : {std::pair(&*bob, 403), std::pair(&*carol, 200)}) {
+        auto elsewhere = resip::Peer::local();
+        elsewhere.interfaceText = "127.0.0.9";
+        resip::Peer mallory({}, resip::TransportType::UDP, elsewhere);
+        const resip::Tuple phone("127.0.0.1", person->port, resip::TransportType::UDP);
+        mallory.stack.send(mallory.request(resip::MESSAGE, phone), &mallory);
+        std::unique_ptr<resip::SipMessage> response;
+        for (int i = 0; i < 500 && !response; ++i) {
+            person->until("-", &mallory, 10);
+            response = mallory.next();
+        }
+        EXPECT_EQ(resip::status(response), status) << person->uri;
     }
-    EXPECT_EQ(resip::status(response), 403);
 }
 
 }  // namespace
