@@ -18,6 +18,7 @@ inline constexpr const char* XMLNS_PUSH_PRIORITY = "tigase:push:priority:0";
 inline constexpr const char* XMLNS_MESSAGE_CORRECTION = "urn:xmpp:message-correct:0";
 inline constexpr const char* XMLNS_PRIVATE_DATA = "urn:zemplar:private-data";
 inline constexpr const char* XMLNS_CSI = "urn:xmpp:csi:0";
+inline constexpr const char* kReceipts = "urn:xmpp:receipts";
 inline constexpr const char* XMLNS_CHAT_MARKERS = "urn:xmpp:chat-markers:0";
 inline constexpr const char* XMLNS_ORIGIN_ID = "urn:xmpp:sid:0";
 inline constexpr const char* XMLNS_PROCESSING_HINTS = "urn:xmpp:hints";

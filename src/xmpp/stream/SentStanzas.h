@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <deque>
 #include <string>
-#include <string_view>
 #include <unordered_map>
 
 namespace Orvane::Xmpp {
@@ -11,12 +10,11 @@ namespace Orvane::Xmpp {
 /// What was sent and the server has not acknowledged (XEP-0198). Belongs to one session.
 class SentStanzas {
 public:
-    void add(const std::string& id, const std::string& to, std::string xml) {
+    void add(const std::string& id, std::string xml, bool isAnswer) {
         ++mIds[id];
         mBytes += xml.size();
-        const std::string domain(domainOf(to));
-        mBytesTo[domain] += xml.size();
-        mWaiting.push_back({++mCount, id, domain, std::move(xml)});
+        if (isAnswer) mBytesOfAnswers += xml.size();
+        mWaiting.push_back({++mCount, id, std::move(xml), isAnswer});
     }
 
     /// The server has had this many. The count wraps at 32 bits.
@@ -25,10 +23,8 @@ public:
                static_cast<std::int32_t>(count - mWaiting.front().number) >= 0) {
             const auto entry = mIds.find(mWaiting.front().id);
             if (--entry->second == 0) mIds.erase(entry);
-            const std::size_t size = mWaiting.front().xml.size();
-            mBytes -= size;
-            const auto bytes = mBytesTo.find(mWaiting.front().domain);
-            if ((bytes->second -= size) == 0) mBytesTo.erase(bytes);
+            mBytes -= mWaiting.front().xml.size();
+            if (mWaiting.front().isAnswer) mBytesOfAnswers -= mWaiting.front().xml.size();
             mWaiting.pop_front();
         }
     }
@@ -36,11 +32,7 @@ public:
     bool isWaiting(const std::string& id) const { return mIds.contains(id); }
     std::size_t size() const { return mWaiting.size(); }
     std::size_t bytes() const { return mBytes; }
-    /// To all who share a server with this address.
-    std::size_t bytesTo(const std::string& address) const {
-        const auto bytes = mBytesTo.find(std::string(domainOf(address)));
-        return bytes == mBytesTo.end() ? 0 : bytes->second;
-    }
+    std::size_t bytesOfAnswers() const { return mBytesOfAnswers; }
 
     /// In the order in which they were sent.
     template <typename Visit>
@@ -49,22 +41,17 @@ public:
     }
 
 private:
-    static std::string_view domainOf(std::string_view address) {
-        address = address.substr(0, address.find('/'));
-        return address.substr(address.find('@') + 1);  // all of it without one
-    }
-
     struct Stanza {
         std::uint32_t number;
         std::string id;
-        std::string domain;
         std::string xml;
+        bool isAnswer;
     };
     std::deque<Stanza> mWaiting;
     std::unordered_map<std::string, int> mIds;
-    std::unordered_map<std::string, std::size_t> mBytesTo;  ///< by domain
     std::uint32_t mCount = 0;
     std::size_t mBytes = 0;
+    std::size_t mBytesOfAnswers = 0;
 };
 
 }  // namespace Orvane::Xmpp

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <deque>
 #include <ostream>
 #include <set>
 
+#include "Namespaces.h"
 #include "Requests.h"
 #include "SaslLogin.h"
 #include "SentStanzas.h"
@@ -140,6 +142,12 @@ public:
             if (mState == State::Ready) giveUpSession();
             return false;
         }
+        const bool isAnswer = isAnswerToPeer(stanza);
+        if (isAnswer && hasManyAnswersUnread()) {
+            constexpr std::size_t kMostHeld = 5000;
+            if (mHeldAnswers.size() < kMostHeld) mHeldAnswers.push_back(stanza);
+            return true;
+        }
         std::string xml = stanza.toXml();
         if (mState == State::Ready) {
             log("OUT: ", stanza);
@@ -147,7 +155,7 @@ public:
         }
         // A session that waits to be resumed sends it then.
         if (!mIsManaged) return true;
-        mSent.add(stanza.attribute("id"), stanza.attribute("to"), std::move(xml));
+        mSent.add(stanza.attribute("id"), std::move(xml), isAnswer);
         constexpr std::size_t kMany = 128;
         if (mSent.size() % kMany == 0) requestAcknowledgement();
         return true;
@@ -163,21 +171,14 @@ public:
 
     bool isWaiting(const std::string& id) const { return mSent.isWaiting(id); }
 
-    bool asksTooMuch(const std::string& peer) {
-        constexpr std::size_t kMost = 1 << 16;
-        const std::size_t waiting = mSent.bytesTo(peer);
-        if (waiting > kMost / 2) requestAcknowledgement();
-        return waiting > kMost;
-    }
-
     void requestAcknowledgement() {
         if (mState != State::Ready || !mIsManaged) return;
         // One question at a time. What has been sent since is asked about when the answer comes.
         if (std::exchange(mIsAnswerDue, true)) {
             mIsAskedAgain = true;
-            if (mUnheardResumptions && resip::Clock::monoMs() > mAskedAtMs + kDeafMs) {
-                giveUpSession();
-            }
+            if (!isServerDeaf()) return;
+            if (mUnheardResumptions) giveUpSession();
+            sendHeldAnswers();
         } else {
             mAskedAtMs = resip::Clock::monoMs();
             writeElement(Element("r", kManagement));
@@ -264,6 +265,7 @@ private:
     void forgetSession() {
         mIsManaged = false;
         mSession = {};
+        mHeldAnswers.clear();
     }
 
     void loseSession() {
@@ -644,6 +646,7 @@ private:
         mIsAnswerDue = false;
         mUnheardResumptions = 0;
         if (std::exchange(mIsAskedAgain, false)) requestAcknowledgement();
+        sendHeldAnswers();
         mOwner.onStreamAcknowledged();
     }
 
@@ -654,6 +657,31 @@ private:
     }
 
     // ---- Stanzas
+
+    bool isServerDeaf() const {
+        return mIsAnswerDue && resip::Clock::monoMs() > mAskedAtMs + kDeafMs;
+    }
+
+    /// What somebody else has asked for.
+    bool isAnswerToPeer(const Element& stanza) const {
+        const std::string& type = stanza.attribute("type");
+        const bool isAnswer = stanza.is("iq") ? type == "result" || type == "error"
+                                              : bool(stanza.child("received", kReceipts));
+        return isAnswer && !isOwn(Jid(stanza.attribute("to")));
+    }
+
+    /// Behind more of them, what we say ourselves would wait for minutes where the server reads
+    /// slowly.
+    bool hasManyAnswersUnread() {
+        constexpr std::size_t kMany = 1 << 16;
+        if (!mIsManaged || mSent.bytesOfAnswers() < kMany / 2) return false;
+        requestAcknowledgement();
+        return mSent.bytesOfAnswers() > kMany && !isServerDeaf();
+    }
+
+    void sendHeldAnswers() {
+        for (const Element& answer : std::exchange(mHeldAnswers, {})) send(answer);
+    }
 
     void takeStanza(Element& stanza) {
         ++mHandled;
@@ -682,10 +710,7 @@ private:
             return;
         }
         if (type != "get" && type != "set") return;
-        const std::string from = iq.attribute("from");
-        const bool isTooMuch = !isOwn(Jid(from)) && asksTooMuch(from);
-        if (isTooMuch && type == "get") return;
-        if (!mTakers.offer(iq) && !isTooMuch) send(errorTo(iq, "service-unavailable"));
+        if (!mTakers.offer(iq)) send(errorTo(iq, "service-unavailable"));
     }
 
     StreamOwner& mOwner;
@@ -711,6 +736,7 @@ private:
     bool mIsManaged = false;
     Session mSession;
     SentStanzas mSent;
+    std::deque<Element> mHeldAnswers;  ///< until the server has read more of the earlier ones
     std::uint32_t mHandled = 0;
     std::uint32_t mAcknowledged = 0;  ///< of these
     Requests mRequests;
@@ -774,9 +800,6 @@ std::chrono::milliseconds Stream::patience() const {
 }
 void Stream::breakLine() {
     mImpl->breakLine();
-}
-bool Stream::asksTooMuch(const std::string& peer) {
-    return mImpl->asksTooMuch(peer);
 }
 const Stream::Session* Stream::session() const {
     return mImpl->session();

@@ -107,10 +107,6 @@ public:
     /// Whether the server offered this when the stream began.
     bool offers(std::string_view name, std::string_view ns) const;
 
-    /// Whether our server has yet to read so much for this peer's that he gets no more answers by
-    /// themselves. What we say to others would wait for minutes behind them.
-    bool asksTooMuch(const std::string& peer);
-
     // ---- For the account
 
     /// Also again after an end. Call it once at a time.

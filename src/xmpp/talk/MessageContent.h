@@ -6,13 +6,13 @@
 
 #include "base/LogSubsystem.h"
 #include "xmpp/stream/Element.h"
+#include "xmpp/stream/Namespaces.h"
 #include "xmpp/stream/XmppDateTime.h"
 
 // What messages to one person and to a room have in common.
 namespace Orvane::Xmpp {
 
 inline constexpr const char* kChatStates = "http://jabber.org/protocol/chatstates";
-inline constexpr const char* kReceipts = "urn:xmpp:receipts";
 inline constexpr const char* kXhtmlIm = "http://jabber.org/protocol/xhtml-im";
 inline constexpr const char* kDelay = "urn:xmpp:delay";
 

@@ -416,8 +416,7 @@ void XmppChatManagerImpl::tellError(XmppChatHandle chat, XmppChatMessageHandle r
 
 void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& message) {
     const std::string& id = message.attribute("id");
-    if (mUsesReceipts && message.child("request", kReceipts) && !id.empty() &&
-        !mAccount.stream()->asksTooMuch(message.attribute("from"))) {
+    if (mUsesReceipts && message.child("request", kReceipts) && !id.empty()) {
         Element answer = messageTo(chat);
         answer.set("to", message.attribute("from"));
         answer.add(Element("received", kReceipts).set("id", id));

@@ -212,8 +212,7 @@ void XmppMultiUserChatManagerImpl::takeReceipts(const Info& info, const Element&
         return event;
     };
     const std::string& id = message.attribute("id");
-    if (mUsesReceipts && message.child("request", Xmpp::kReceipts) && !id.empty() &&
-        !mAccount.stream()->asksTooMuch(from.text())) {
+    if (mUsesReceipts && message.child("request", Xmpp::kReceipts) && !id.empty()) {
         LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
                "XmppMultiUserChatManagerImpl::handleMUCMessage: delivery request received for "
                "message id "

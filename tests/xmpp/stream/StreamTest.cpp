@@ -452,10 +452,10 @@ void talkThroughCuts(int port, bool isBobsLineGood = false) {
     EXPECT_TRUE(alice.isDelivered(std::to_string(kMessages - 1)));
 }
 
-TEST_F(StreamTest, QuestionsDoNotSilenceWhoeverIsAsked) {
+TEST_F(StreamTest, ManyQuestionsGetAnswersAndSilenceNobody) {
     Prosody::Options slow;
     slow.modules = "\"limits\";";
-    slow.global = "limits = { c2s = { rate = \"20kb/s\" } }";
+    slow.global = "limits = { c2s = { rate = \"40kb/s\" } }";
     Prosody server(slow);
     Client alice("alice", server.port), bob("bob", server.port);
     for (Client* client : {&alice, &bob}) {
@@ -466,7 +466,8 @@ TEST_F(StreamTest, QuestionsDoNotSilenceWhoeverIsAsked) {
         return Element(kind).set("to", peer.stream().address().text());
     };
     Subscription service, messages;
-    bool isHeard = false;
+    constexpr int kQuestions = 100;
+    int answers = 0, answersBeforeHello = kQuestions;
     alice.run([&] {
         service = alice.stream().serve("query", "urn:example:long", [&](const Element& iq) {
             return alice.stream().send(
@@ -475,22 +476,24 @@ TEST_F(StreamTest, QuestionsDoNotSilenceWhoeverIsAsked) {
     });
     bob.run([&] {
         messages = bob.stream().onMessage(Stream::Order::Chats, [&](const Element&) {
-            bob.note([&] { isHeard = true; });
+            bob.note([&] { answersBeforeHello = answers; });
             return true;
         });
-        for (int i = 0; i < 200; ++i) {
-            bob.stream().send(to("iq", alice)
-                                  .set("type", "get")
-                                  .set("id", std::to_string(i))
-                                  .add(Element("query", "urn:example:long")));
+        for (int i = 0; i < kQuestions; ++i) {
+            bob.stream().ask(
+                to("iq", alice).set("type", "get").add(Element("query", "urn:example:long")),
+                [&](const Element& answer) {
+                    bob.note([&] { answers += answer.attribute("type") == "result"; });
+                });
         }
     });
-    std::this_thread::sleep_for(std::chrono::seconds(3));  // until they are there
+    ASSERT_TRUE(bob.until([&] { return answers > 0; }, 15));
     alice.run([&] {
         alice.stream().send(
             to("message", bob).set("type", "chat").add(Element("body").setText("Hello")));
     });
-    EXPECT_TRUE(bob.until([&] { return isHeard; }, 15));
+    EXPECT_TRUE(bob.until([&] { return answers == kQuestions; }, 40)) << answers;
+    EXPECT_LT(answersBeforeHello, kQuestions / 2);
 }
 
 TEST_F(StreamTest, NothingIsLostWhenTheLineBreaks) {
