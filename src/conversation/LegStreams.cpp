@@ -12,6 +12,10 @@
 namespace recon {
 namespace {
 
+bool sends(MediaDirection direction) {
+    return direction == MediaDirection::SendReceive || direction == MediaDirection::SendOnly;
+}
+
 void apply(const CallMediaSettings& settings, RtpSendOptions& options) {
     constexpr int kSharedScreen = 32769;
     options.videoCaptureDeviceId = settings.videoCaptureDeviceId;
@@ -74,6 +78,14 @@ void LegStreams::takeOver(const Agreement& agreement) {
     }
 }
 
+void LegStreams::heedWishes(const Agreement& agreement) {
+    for (const StreamPlan& plan : plan(agreement)) {
+        const auto stream = mLeg.set().media().stream(plan.type);
+        if (!stream) continue;
+        plan.send == StreamPlan::Way::Running ? stream->resumeRtpSend() : stream->pauseRtpSend();
+    }
+}
+
 void LegStreams::pause() {
     for (const MediaType type : kMediaTypes) {
         const auto stream = mLeg.set().media().stream(type);
@@ -101,6 +113,12 @@ std::vector<StreamPlan> LegStreams::plan(const Agreement& agreement) const {
         plan.peerHost = mLeg.host();
         plan.contribution = isVideo ? settings.videoMixContribution : settings.audioMixContribution;
         if (isVideo) apply(settings, plan.sendOptions);
+        const bool isRunning = plan.send == StreamPlan::Way::Running;
+        if (isRunning && !sends(agreement.wanted[plan.type].direction)) {
+            plan.send = StreamPlan::Way::Paused;
+            const bool receives = plan.receive == StreamPlan::Way::Running;
+            plan.direction = receives ? MediaDirection::ReceiveOnly : MediaDirection::Inactive;
+        }
     }
     return plans;
 }

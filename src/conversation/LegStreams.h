@@ -35,6 +35,9 @@ public:
     /// From other places that rang as well: one may have had them since `follow`, or have wanted
     /// what this one does without.
     void takeOver(const Agreement& agreement);
+    /// The application wants other directions. Nobody hears or sees more than it wants, even if the
+    /// peer never answers.
+    void heedWishes(const Agreement& agreement);
     void pause();
     void stop();
 

@@ -278,6 +278,8 @@ void MediaNegotiation::renew() {
 
 void MediaNegotiation::request() {
     mIsRequested = true;
+    // What a hold has silenced comes back with an answer alone.
+    if (mLocal && mRemote && !isBehind()) mStreams.heedWishes(agreement());
     renew();
 }
 

@@ -119,6 +119,26 @@ TEST_F(HoldTest, IsSilentThoughThePeerRefuses) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// Who says that he only listens is not heard any more, though the peer has no answer to that.
+TEST_F(HoldTest, IsNotHeardAgainstItsWill) {
+    connect({"< INVITE", "pause 300", "> 503", "< ACK", "< INVITE", "> 200 sdp", "< ACK", "< BYE",
+             "> 200"});
+    const auto want = [&](MediaDirection direction) {
+        phone.wanted.audioDirection = direction;
+        phone.manager->updateMedia(call, phone.wanted, true);
+    };
+    want(MediaDirection::ReceiveOnly);
+    EXPECT_FALSE(isHeard());
+    goOn(500);
+    EXPECT_FALSE(isHeard());
+    EXPECT_EQ(phone.manager->audio.local, MediaDirection::ReceiveOnly);
+    want(MediaDirection::SendReceive);
+    EXPECT_TRUE(isHeard());
+    goOn(200);
+    EXPECT_TRUE(isHeard());
+    EXPECT_TRUE(bobIsContent());
+}
+
 /// Else he hears nothing, and does not know why.
 TEST_F(HoldTest, IsToldOnceTheServerIsBack) {
     connect({"< INVITE", "> 503", "< ACK", "< INVITE", "> 477", "< ACK", "< INVITE", "> 200 sdp",
