@@ -206,11 +206,11 @@ TEST(PeerConnection, TakesAnotherRelayWhenItsOwnRefusesOrForgetsIt) {
         return (alice.heard + bob.heard).find(noPath) != std::string::npos;
     };
     agree(alice, bob);
-    EXPECT_TRUE(alice.until(isTold)) << alice.heard << "/ " << bob.heard;
-    for (TestPeer* peer : {&alice, &bob}) {
+    for (TestPeer* peer : {&alice, &bob}) {  // it has news before the path is given up
         peer->settings.natTraversalServerPassword = resip::Coturn::kPassword;
         peer->peers->setDefaultSettings(peer->pc, peer->settings);
     }
+    EXPECT_TRUE(alice.until(isTold)) << alice.heard << "/ " << bob.heard;
     agree(alice, bob);
     ASSERT_TRUE(alice.until(doTalk)) << alice.heard << "/ " << bob.heard;
 

@@ -1,7 +1,6 @@
 #include "AVOfferAnswerSession.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "BundleGroup.h"
 #include "MediaLine.h"
@@ -103,13 +102,6 @@ void AVOfferAnswerSession::close() {
 
 int AVOfferAnswerSession::applySettings(const Settings& settings) {
     if (settings.localInterface.empty() || settings.useUnixDomainSockets) return -1;
-    const auto server = [](const Settings& of) {
-        return std::tie(of.natTraversalServerHostname, of.natTraversalServerPort,
-                        of.natTraversalServerUsername, of.natTraversalServerPassword);
-    };
-    if (server(settings) != server(mSettings)) {  // this one may lend the relay that was missing
-        for (SessionMedium& medium : mMedia) medium.hasLostRelay |= medium.lacksPath();
-    }
     mSettings = settings;
     return 0;
 }
@@ -227,8 +219,6 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
     for (std::size_t i = 0; i < lines.size(); ++i) {
         if (lines[i].port == 0) continue;
         SessionMedium& medium = *draft.lines[i];
-        if (medium.streams && !medium.hasLostRelay) continue;
-        auto keys = medium.streams ? medium.handOver() : flowmanager::MediaKeys();
         const bool peerWantsRtcp =
             i >= offered.mediaLines.size() || wantsRtcp(offered.mediaLines[i]);
         const MediumStreams::Options options{
@@ -242,6 +232,11 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
             .useRelay = mSettings.useTurnServer,
             .mixId = mSettings.mixId,
             .cname = mCname};
+        // Another server may lend the relay that was missing.
+        const bool isUseful = medium.streams && !medium.hasLostRelay &&
+                              (!medium.lacksPath() || medium.streams->hasServerOf(options));
+        if (isUseful) continue;
+        auto keys = medium.streams ? medium.handOver() : flowmanager::MediaKeys();
         flowmanager::MediaStreamHandler& news = *this;
         if (stack) {
             medium.streams =

@@ -1,6 +1,7 @@
 #include "MediumStreams.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "media/transport/Flow.h"
 #include "media/transport/FlowManager.h"
@@ -49,6 +50,13 @@ MediumStreams::~MediumStreams() {
     }
     mNetwork.reset();
     if (mPort != 0) RTPPortAllocator::freeRTPPortPair(mPort);
+}
+
+bool MediumStreams::hasServerOf(const Options& others) const {
+    const auto server = [](const Options& of) {
+        return std::tie(of.serverHost, of.serverPort, of.serverUser, of.serverPassword);
+    };
+    return server(mOptions) == server(others);
 }
 
 // ---- News of the network

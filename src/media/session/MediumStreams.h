@@ -52,6 +52,8 @@ public:
     bool isOpen() const { return mEngine != nullptr; }
     unsigned port() const { return mPort; }  ///< for RTP
     const resip::Data& address() const { return mOptions.localAddress; }
+    /// The same of STUN and TURN, with the same credentials.
+    bool hasServerOf(const Options& others) const;
     /// The sound device stays open for the next streams.
     void keepDevice() { mKeepDevice = true; }
 
