@@ -28,6 +28,19 @@ public:
         calls->setHandler(account, this);
     }
 
+    /// His calls go through the server at this port, where he need not register. Before `enable`.
+    void useServer(int port) {
+        SipAccount::SipAccountSettings settings;
+        settings.username = uri.substr(4, uri.find('@') - 4).c_str();
+        settings.domain = "example.com";
+        settings.useRegistrar = false;
+        settings.outboundProxy = "127.0.0.1:" + std::to_string(port);
+        settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
+        settings.sourceAddress = "127.0.0.1";
+        accounts->configureDefaultAccountSettings(account, settings);
+        accounts->applySettings(account);
+    }
+
     SipConversationHandle call(const std::string& target) {
         const auto call = calls->createConversation(account);
         calls->addParticipant(call, target.c_str());

@@ -167,15 +167,7 @@ TEST_F(CallEnemies, WhoSpeaksThroughOurServer) {
                         "> REFER|Refer-Sub: false|Refer-To: <sip:0900@example.org>" + via, "< 202",
                         "> BYE", "< 200"});
     Using<CallingPerson> alice("alice");
-    SipAccount::SipAccountSettings settings;
-    settings.username = "alice";
-    settings.domain = "example.com";
-    settings.useRegistrar = false;
-    settings.outboundProxy = "127.0.0.1:" + std::to_string(server.port);
-    settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
-    settings.sourceAddress = "127.0.0.1";
-    alice->accounts->configureDefaultAccountSettings(alice->account, settings);
-    alice->accounts->applySettings(alice->account);
+    alice->useServer(server.port);
     alice->enable();
     alice->call("mallory");
     EXPECT_TRUE(alice->until([&] { return !server.isRunning(); }, 10'000)) << alice->heard;

@@ -175,15 +175,7 @@ TEST_F(SippCall, TheServerSaysWhoIsThereNow) {
                  "> INVITE" + is("erin"), "< 200", "> ACK sdp", "> INVITE sdp", "< 200", "> ACK",
                  "> BYE", "< 200"});
     Using<CallingPerson> alice("alice");
-    SipAccount::SipAccountSettings settings;
-    settings.username = "alice";
-    settings.domain = "example.com";
-    settings.useRegistrar = false;
-    settings.outboundProxy = "127.0.0.1:" + std::to_string(server.port);
-    settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
-    settings.sourceAddress = "127.0.0.1";
-    alice->accounts->configureDefaultAccountSettings(alice->account, settings);
-    alice->accounts->applySettings(alice->account);
+    alice->useServer(server.port);
     std::string seen;
     alice->on["connected"] = [&](auto) { seen += std::string(alice->state.remoteAddress) + ' '; };
     alice->on["offer"] = [&](auto call) { alice->calls->accept(call); };
