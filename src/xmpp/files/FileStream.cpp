@@ -57,6 +57,8 @@ public:
         });
     }
     void connect(const std::vector<StreamHost>& hosts, const std::string& destination) {
+        // Once connected, nothing tells the sender of a short file that it finds no place here.
+        if (mIsIncoming && !openSink()) return;
         use(std::make_unique<SOCKS5Bytestream>(&mThread.reactor()));
         mIsOurs = true;
         mStream->connect(hosts, destination);
@@ -158,12 +160,14 @@ private:
         if (mDone == mDoneBefore) return end(FileTransferItemEndReason_BadConnection);
         awaitNews();
     }
+    bool openSink() {
+        if (mSink) return true;
+        mSink.emplace(mPath, mSize);
+        return mSink->isReady() || failWithFile("failed to open to write: ");
+    }
     bool store(std::string_view bytes) {
-        if (!mSink) {
-            mSink.emplace(mPath, mSize);
-            if (!mSink->isReady()) return failWithFile("failed to open to write: ");
-            awaitNews();  // what comes in band has no stream
-        }
+        if (!openSink()) return false;
+        if (!mHasBegun && !mIsOpen) awaitNews();  // what comes in band has no stream
         if (bytes.size() > mSize - mDone) {
             LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
                    "more comes than was offered: " << mPath.string());

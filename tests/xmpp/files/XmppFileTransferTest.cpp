@@ -349,14 +349,23 @@ TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
 
 TEST_F(XmppFileTransferTest, ItsSenderHearsOfAFileThatFindsNoPlace) {
     Xmpp::Prosody server;
-    FilePhone alice("alice", server.port), bob("bob", server.port);
-    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
-    alice.folder.write("film", someBytes(1'000'000));
-    bob.onFirstProgress = [&](unsigned, unsigned) { bob.folder.write("film/part 1", "x"); };
-    alice.send(bob.address, "film", FileTransferStreamType_InBand);
-    ASSERT_TRUE(alice.with(bob, [&] { return alice.hasEnded() && bob.hasEnded(); }));
-    EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_BadFile);
-    EXPECT_NE(alice.ended[0].endReason, FileTransferItemEndReason_Complete);
+    for (const bool isInBand : {true, false}) {
+        FilePhone alice("alice", server.port), bob("bob", server.port);
+        ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+        // In band it turns out at the end; else there is no word after the last byte.
+        alice.folder.write("film", someBytes(isInBand ? 1'000'000 : 40'000));
+        if (isInBand) {
+            bob.onFirstProgress = [&](auto, auto) { bob.folder.write("film/part 1", "x"); };
+        } else {
+            std::filesystem::remove_all(bob.folder.path());
+        }
+        alice.send(bob.address, "film",
+                   isInBand ? FileTransferStreamType_InBand : FileTransferStreamType_All);
+        ASSERT_TRUE(alice.with(bob, [&] { return alice.hasEnded() && bob.hasEnded(); }));
+        EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_BadFile);
+        EXPECT_EQ(bob.fileErrors.size(), 1u);
+        EXPECT_NE(alice.ended[0].endReason, FileTransferItemEndReason_Complete);
+    }
 }
 
 TEST_F(XmppFileTransferTest, AnAccountLogsInWhileTheSystemHasNoThreadForFiles) {
