@@ -35,6 +35,9 @@ constexpr std::uint64_t kLastingMs = 10'000;
 /// Whatever a registrar asks for.
 constexpr unsigned kLongestRetryAfter = 3600;
 
+/// The system gives up a dead connection some seconds before or after a request is given up.
+constexpr std::uint64_t kSameSilenceMs = 10'000;
+
 /// Servers ban an address after some wrong passwords within ten minutes.
 constexpr unsigned kPauseAfterRefusal = 300;
 
@@ -181,6 +184,7 @@ void AccountRegistration::refresh(unsigned seconds) {
     }
     if (isReplacingBinding()) return;
     if (seconds && mRegistration->secondsToExpiry() >= seconds + 60ull) return;
+    mIsCutOff = false;
     enter(AccountRegState::Refreshing);
     resetBackoff();
     report(Status::Status_Refreshing);
@@ -459,10 +463,9 @@ void AccountRegistration::onRegistrationConnectionTerminated(
     const SipAccountSettings& settings = mAccount.getSettings();
     const bool isStream = settings.sipTransportType == SipAccountTransport_TCP ||
                           settings.sipTransportType == SipAccountTransport_TLS;
-    if (!mRegistration.isValid() || isForeign(registration) || !isStream ||
-        !settings.autoRetryOnTransportDisconnect) {
-        return;
-    }
+    if (!mRegistration.isValid() || isForeign(registration)) return;
+    mIsCutOff = true;
+    if (!isStream || !settings.autoRetryOnTransportDisconnect) return leaveDeadZone();
     // At once, but a server that hangs up after each answer shall not keep us at it.
     const bool hasLasted = resip::Clock::monoMs() - mAnsweredAtMs >= kLastingMs;
     if (mReconnects && !hasLasted) {
@@ -474,6 +477,20 @@ void AccountRegistration::onRegistrationConnectionTerminated(
            "SipAccountImpl::onRegistrationConnectionTerminated() refreshing mHandle="
                << mAccount.handle());
     mRegistration->requestRefresh();
+}
+
+void AccountRegistration::onSilence() {
+    mSilentAtMs = resip::Clock::monoMs();
+    leaveDeadZone();
+}
+
+void AccountRegistration::leaveDeadZone() {
+    const bool isSilent = mSilentAtMs && resip::Clock::monoMs() - mSilentAtMs < kSameSilenceMs;
+    if (!mIsCutOff || !isSilent || isTooLate("refresh")) return;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "silence has ended the connection, registering anew mHandle=" << mAccount.handle());
+    mOwner.loseTouch();
+    refresh(0);
 }
 
 bool AccountRegistration::isTooLate(const char* what) const {
@@ -497,6 +514,7 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     resetBackoff();
     mLacksDns = false;
     mIsMoving = false;
+    mIsCutOff = false;
     mAnsweredAtMs = resip::Clock::monoMs();
     if (isTooLate("success")) return;
     if (!response.isWellFormed(resip::h_Vias)) return;

@@ -43,6 +43,9 @@ public:
     /// Sends a REGISTER now, unless the bindings last for `seconds` and a minute more; 0: always.
     /// Does nothing while one is on its way that replaces a wrong binding.
     void refresh(unsigned seconds);
+    /// A request has got no answer, perhaps for want of its receiver. If the connection to the
+    /// registrar dies as well, it was a dead zone, and a new REGISTER follows.
+    void onSilence();
     /// The network has changed: a new REGISTER follows, and nothing that was learned counts.
     void startAnew();
     /// Ends it without telling the registrar.
@@ -79,6 +82,7 @@ private:
     void startTimer(Step next, unsigned seconds);
     void stopTimer();
     void tryAgain();
+    void leaveDeadZone();
 
     /// The account is shutting down: `what` counts no more.
     bool isTooLate(const char* what) const;
@@ -109,6 +113,8 @@ private:
     resip::DeadlineTimer mTimer;
     std::optional<RetryBackoff> mReconnects;  ///< none: the last connection stood for a while
     std::uint64_t mAnsweredAtMs = 0;          ///< the last 2xx
+    std::uint64_t mSilentAtMs = 0;            ///< the last request without an answer; 0: none
+    bool mIsCutOff = false;                   ///< the connection of the last REGISTER has ended
     int mRouteFailures = 0;                   ///< on this network
     bool mLacksDns = false;                   ///< and the application knows
     bool mHasCorrected = false;               ///< once, until a binding is found right

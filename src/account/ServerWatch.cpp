@@ -36,13 +36,14 @@ resip::DumFeature::ProcessingResult ServerWatch::process(resip::Message* message
     return ProcessingResult::FeatureDone;
 }
 
-/// Each proxy answers an INVITE at once, if only with 100.
 void ServerWatch::onSilence(const resip::SipMessage& timeout) {
     const resip::GenericIPAddress& silent = timeout.getSource();  // perhaps over another transport
-    if (timeout.method() != resip::INVITE ||
+    if (timeout.method() == resip::REGISTER ||
         timeout.failure() != resip::TransportFailure::NoAnswer || silent != mServer) {
         return;
     }
+    // Each proxy answers an INVITE at once, if only with 100.
+    if (timeout.method() != resip::INVITE) return mAccount.registration()->onSilence();
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "the server does not answer a call, registering anew mHandle=" << mAccount.handle());
     mAccount.loseTouch();

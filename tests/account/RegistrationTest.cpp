@@ -438,13 +438,17 @@ public:
         mThread = std::thread([this] { run(); });
     }
     ~HastyRegistrar() {
-        mStops = true;
-        mThread.join();
+        fallSilent();
         resip::closeSocket(mListener);
     }
     int port() const { return mAddress.getPort(); }
     int requests() const { return mRequests; }
     void hangUp() { mHangsUp = true; }
+    /// Hangs up. Whoever connects from now on gets no answer.
+    void fallSilent() {
+        mStops = true;
+        if (mThread.joinable()) mThread.join();
+    }
 
 private:
     void run() {
@@ -491,6 +495,30 @@ TEST(Registration, ComesBackAtOnceWheneverABalancerCutsTheSilentLine) {
         }
         registrar.hangUp();
         EXPECT_TRUE(account.await([&] { return registrar.requests() > cuts; }, 1000)) << cuts;
+    }
+}
+
+/// Whoever writes or hangs up in a dead zone loses his connection a moment before the request, or
+/// after it. The request alone may be its receiver's fault.
+TEST(Registration, ComesBackWhenSilenceHasCostItTheConnection) {
+    for (const bool isFirst : {false, true}) {
+        HastyRegistrar registrar(true);
+        TestAccount account;
+        account.apply(TestAccount::settings(registrar.port(), SipAccountTransport_TCP));
+        account.onWorker([&] { account->enable(); });
+        account.awaitStatus(Status::Status_Registered);
+        const auto refreshes = [&] {
+            const auto told = account.statuses();
+            return std::count(told.begin(), told.end(), Status::Status_Refreshing);
+        };
+        if (isFirst) registrar.fallSilent();
+        account.passTime(500);
+        account.onWorker([&] { account->sendOptionsRequest("sip:bob@example.com"); });
+        account.passTime(33'000);
+        EXPECT_EQ(refreshes(), isFirst);
+        registrar.fallSilent();
+        account.passTime(500);
+        EXPECT_EQ(refreshes(), 1) << isFirst;
     }
 }
 
