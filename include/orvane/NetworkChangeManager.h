@@ -33,7 +33,8 @@ public:
 };
 
 /// Tells when the machine's own addresses have changed and stayed as they are for six seconds. Also
-/// after a long sleep, and when the system sends from another of them: nothing is up or down then.
+/// after a long sleep, when the clock is set, and when the system sends from another of them:
+/// nothing is up or down then.
 class ORVANE_API NetworkChangeManager {
 public:
     static constexpr int kBlockingModeInfinite = 0;

@@ -51,7 +51,8 @@ public:
             mScript.insert(mScript.end(), times, word.substr(0, star));
         }
     }
-    /// A "z" among the addresses: nothing has run for a minute before that reading.
+    /// A "z" among the addresses: nothing has run for a minute before that reading; a "b": the
+    /// clock was set back by one.
     std::uint64_t now() {
         std::lock_guard lock(mMutex);
         return mNowMs;
@@ -75,6 +76,8 @@ public:
         for (char c : mScript.front()) {
             if (c == 'z') {
                 mNowMs += 60'000;
+            } else if (c == 'b') {
+                mNowMs -= 60'000;
             } else if (c == 'w') {
                 ++mWay;
             } else if (c == 'r') {
@@ -101,7 +104,7 @@ private:
     std::condition_variable mCondition;
     std::deque<std::string> mScript{"-"};
     int mExtra = 0;
-    std::uint64_t mNowMs = 0;
+    std::uint64_t mNowMs = 3'600'000;
     int mWay = 0, mRouter = 0;
 };
 
@@ -128,6 +131,7 @@ TEST(NetworkChangeTest, AChangeIsReportedOnceItHasSettled) {
              {"A*3 AB*6 zAB AB*9 zAB AB*9", {"WiFi +B", "WiFi", "WiFi"}},
              {"A*9 zA A B*9 zB B - B*9", {"WiFi", "WiFi +B -A", "WiFi", "WiFi"}},  // told soon
              {"A*9 zA zA A B*9", {"WiFi", "WiFi +B -A"}},  // asleep again before that
+             {"A*9 bA A*9", {"WiFi"}},
              {"AB*9 wAB AB*9 wA A*9", {"WiFi", "WiFi -B"}},
              {"AC*9 - rAB AB*9", {"WiFi +B +A -C -A"}},
              // A leaves while C comes and goes all the time

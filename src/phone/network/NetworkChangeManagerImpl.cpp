@@ -131,9 +131,11 @@ LocalAddresses NetworkChangeManagerImpl::readOr(const LocalAddresses& last) cons
     }
 }
 
+/// A clock that was fast and is set back counts, too: till then all certificates seemed expired,
+/// and who was turned away for that waits for news of the network.
 bool NetworkChangeManagerImpl::hasPaused() {
-    const std::uint64_t now = mSource.nowMs();
-    return now >= std::exchange(mReadMs, now) + mSource.periodMs + kLongPauseMs;
+    const std::uint64_t now = mSource.nowMs(), before = std::exchange(mReadMs, now);
+    return now >= before + mSource.periodMs + kLongPauseMs || now + kLongPauseMs <= before;
 }
 
 bool NetworkChangeManagerImpl::hasOtherWayOut() {
