@@ -218,7 +218,7 @@ void VideoRtpStream::sendKeyFrame() {
 }
 
 /// A large H.264 picture is too much for such a way. It stays small until sending or the codec
-/// begins anew.
+/// begins anew; a shared screen keeps its size, or nobody can read it after a bad moment.
 void VideoRtpStream::onRemoteLoss(int fractionLost) {
     constexpr std::size_t kReports = 5;
     constexpr int kLasting = 40, kLarge = 720;
@@ -228,7 +228,8 @@ void VideoRtpStream::onRemoteLoss(int fractionLost) {
     mRemoteLoss.erase(mRemoteLoss.begin());
     webrtc::VideoCodec codec;
     if (average <= kLasting || mChannel < 0 || mEngine.codec->GetSendCodec(mChannel, codec) != 0 ||
-        codec.codecType != webrtc::VideoCodecType::H264 || codec.height < kLarge) {
+        codec.codecType != webrtc::VideoCodecType::H264 || codec.height < kLarge ||
+        codec.screenSharing) {
         return;
     }
     codec.width /= 2;
