@@ -341,6 +341,11 @@ void ReconConversationManagerImpl::onParticipantRedirected(ParticipantHandle par
     if (const auto call = callOf(participant)) call->onRedirected(response);
 }
 
+void ReconConversationManagerImpl::onParticipantMovesOn(ParticipantHandle participant,
+                                                        const resip::NameAddr& target) {
+    if (const auto call = callOf(participant)) call->onMovedOn(target);
+}
+
 void ReconConversationManagerImpl::onNewRedirectedSession(ParticipantHandle participant,
                                                           ParticipantHandle redirected,
                                                           const SipMessage&) {

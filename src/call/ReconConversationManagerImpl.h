@@ -91,6 +91,7 @@ public:
                                recon::ConversationHandle originalConversation,
                                recon::ParticipantHandle originalParticipant) override;
     void onParticipantRedirected(recon::ParticipantHandle, const SipMessage& response) override;
+    void onParticipantMovesOn(recon::ParticipantHandle, const resip::NameAddr& target) override;
     void onNewRedirectedSession(recon::ParticipantHandle participant,
                                 recon::ParticipantHandle redirected, const SipMessage&) override;
     void onParticipantAlerting(recon::ParticipantHandle, const SipMessage& response) override;

@@ -173,6 +173,12 @@ void SipAVConversationManagerImpl::onRedirectReceived(const SipMessage& response
     if (mBridge) mBridge->onRedirectReceived(dialogs, response);
 }
 
+bool SipAVConversationManagerImpl::onTryingNextTarget(const resip::NameAddr& target, SipMessage&,
+                                                      resip::AppDialogSetHandle dialogs) {
+    if (mBridge) mBridge->onTryingNextTarget(dialogs, target);
+    return true;
+}
+
 void SipAVConversationManagerImpl::onDumBeingDestroyed() {
     if (mBridge) mBridge->endCalls();
     FeatureEngine::onDumBeingDestroyed();

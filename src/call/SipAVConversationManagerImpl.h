@@ -79,6 +79,8 @@ private:
     void onRegistrationSuccess(const SipAccount::SipRegistrationSuccessEvent& event) override;
     void onRedirectReceived(const resip::SipMessage& response,
                             resip::AppDialogSetHandle dialogs) override;
+    bool onTryingNextTarget(const resip::NameAddr& target, resip::SipMessage& request,
+                            resip::AppDialogSetHandle dialogs) override;
     bool canDisable(const std::shared_ptr<SipAccount::SipAccountImplDisabler>& disabler) override;
     void onDumBeingDestroyed() override;
     void onAccountShutdown() override;

@@ -100,6 +100,7 @@ public:
     void onTransferRequested(const std::shared_ptr<SipCall>& request);
     void onForked(recon::ParticipantHandle participant, recon::ConversationHandle conversation);
     void onRedirected(const SipMessage& response);
+    void onMovedOn(const resip::NameAddr& target) { mRemote.setAddress(target); }
     void onRedirectAnswered(recon::ParticipantHandle participant);
     void onAlerting(recon::ParticipantHandle participant, const SipMessage& response);
     void onEarlyMedia(recon::ParticipantHandle participant, const SipMessage& response);

@@ -62,6 +62,8 @@ public:
                                        ParticipantHandle originalParticipant) = 0;
     /// 3xx. The next target, if there is one, is called by itself.
     virtual void onParticipantRedirected(ParticipantHandle, const SipMessage& response) = 0;
+    /// One of the targets that a 3xx has named is called.
+    virtual void onParticipantMovesOn(ParticipantHandle, const resip::NameAddr& /*target*/) {}
     /// The next target has answered the call that was redirected. It may go on under the same
     /// handle.
     virtual void onNewRedirectedSession(ParticipantHandle participant, ParticipantHandle redirected,

@@ -208,6 +208,7 @@ public:
     void onNonDialogCreatingProvisional(resip::AppDialogSetHandle, const SipMessage&) override;
     /// From whoever follows redirects for the account.
     void onRedirectReceived(resip::AppDialogSetHandle, const SipMessage& response);
+    void onTryingNextTarget(resip::AppDialogSetHandle, const resip::NameAddr& target);
 
     bool onSuccess(resip::ClientOutOfDialogReqHandle, const SipMessage&) override;
     bool onFailure(resip::ClientOutOfDialogReqHandle, const SipMessage&) override;

@@ -193,6 +193,11 @@ void ConversationManager::onRedirectReceived(resip::AppDialogSetHandle set,
     if (RemoteParticipantDialogSet* const call = callOf(set)) call->onRedirectReceived(response);
 }
 
+void ConversationManager::onTryingNextTarget(resip::AppDialogSetHandle set,
+                                             const resip::NameAddr& target) {
+    if (RemoteParticipantDialogSet* const call = callOf(set)) call->onTryingNextTarget(target);
+}
+
 // ---- Requests outside of calls
 
 bool ConversationManager::onSuccess(resip::ClientOutOfDialogReqHandle, const SipMessage& response) {

@@ -313,6 +313,13 @@ void RemoteParticipantDialogSet::onRedirectReceived(const resip::SipMessage& res
     if (mRedirected) mManager->onParticipantRedirected(mRedirected, response);
 }
 
+void RemoteParticipantDialogSet::onTryingNextTarget(const resip::NameAddr& target) {
+    if (!mManager) return;
+    const ParticipantHandle leg =
+        mRedirected || mLegs.empty() ? mRedirected : mLegs.front()->handle();
+    if (leg) mManager->onParticipantMovesOn(leg, target);
+}
+
 ParticipantHandle RemoteParticipantDialogSet::takeRedirected() {
     if (mState != State::Redirected) return 0;
     LOG_AT(Info, kUserAgentLog, "UAC was redirected");

@@ -78,6 +78,7 @@ public:
     /// Tells the one who asked for this call that it is not made.
     void refuseReferral(unsigned code);
     void onRedirectReceived(const resip::SipMessage& response);
+    void onTryingNextTarget(const resip::NameAddr& target);
     /// The leg that a 3xx has ended, for the first news from the next target; else 0.
     ParticipantHandle takeRedirected();
 

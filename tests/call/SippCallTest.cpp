@@ -111,6 +111,21 @@ TEST_F(SippCall, WeAreCalled) {
     }
 }
 
+TEST_F(SippCall, AForwardNamesWhoHasAnswered) {
+    Using<CallingPerson> alice("alice");
+    alice->enable();
+    const std::string place = "@[local_ip]:[local_port]>;q=";
+    Sipp bob({"< INVITE",
+              "> 302|Contact: <sip:erin" + place + "0.1, <sip:carol" + place + "0.9, <sip:dave" +
+                  place + "0.5",
+              "< ACK", "< INVITE", "> 404", "< ACK", "< INVITE", "> 200 sdp", "< ACK", "> BYE",
+              "< 200"});
+    const std::string port = std::to_string(bob.port);
+    alice->call("sip:bob@127.0.0.1:" + port);
+    EXPECT_EQ(play(*alice, bob), "calls redirected calls media connected ended");
+    EXPECT_EQ(std::string(alice->offered.remoteAddress), "sip:dave@127.0.0.1:" + port);
+}
+
 TEST_F(SippCall, GoesOnWhenThePeerTakesItsOfferBack) {
     Using<CallingPerson> alice("alice");
     alice->enable();
