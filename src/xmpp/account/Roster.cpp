@@ -92,6 +92,12 @@ void Roster::detach() {
     for (auto& [contact, item] : mItems) item.online.clear();
 }
 
+void Roster::forget() {
+    if (mItems.empty()) return;
+    mItems.clear();
+    tell(&RosterObserver::onRoster);
+}
+
 void Roster::forgetPresence() {
     mSelf.online.clear();  // our own presence comes back, and then observers hear of it
     for (auto& [contact, item] : mItems) forgetPresence(contact, item);

@@ -64,6 +64,8 @@ public:
     void fetch(std::function<void()> onFetched);
     /// Nobody is online any more.
     void detach();
+    /// There are no contacts until the next log-in: the account is somebody else's.
+    void forget();
     /// Nobody is known to be online until he says so again.
     void forgetPresence();
 

@@ -226,6 +226,8 @@ void XmppAccountImpl::unregisterAccountObserver(XmppAccountObserver* observer) {
 void XmppAccountImpl::applySettings() {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "applySettings");
     const bool isOther = !isSameIn(kNeedsRestart, mSettings, mPendingSettings);
+    const bool isOtherUser = mSettings.username != mPendingSettings.username ||
+                             mSettings.domain != mPendingSettings.domain;
     mSettings = mPendingSettings;
     if (isOther) {
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "reset session data due to applySettings");
@@ -234,6 +236,10 @@ void XmppAccountImpl::applySettings() {
         mSeeOtherHost.clear();
         mRedirects = 0;
         if (isEnabled()) disconnect(true);
+        if (isOtherUser) {
+            mRoster.forget();
+            tellObservers(&XmppAccountObserver::onUserChanged);
+        }
     } else if (mStream) {
         tellObservers(&XmppAccountObserver::onSettingsChanged);
     }

@@ -18,6 +18,8 @@ public:
     virtual void onDidConnect(XmppAccountImpl& account) = 0;
     /// Settings are new for which the account does not connect anew.
     virtual void onSettingsChanged(XmppAccountImpl& /*account*/) {}
+    /// Somebody else has the account from now on: what is known of the former user is not for him.
+    virtual void onUserChanged(XmppAccountImpl& /*account*/) {}
     /// The account disconnects by itself, and can still send.
     virtual void onWillDisconnect(XmppAccountImpl& account) = 0;
     /// The session is over, or the attempt to begin one: follows each `onWillConnect`. What the

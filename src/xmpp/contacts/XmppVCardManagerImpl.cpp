@@ -61,6 +61,10 @@ void XmppVCardManagerImpl::onDidDisconnect(XmppAccount::XmppAccountImpl&) {
     mPhotoHashes.clear();
 }
 
+void XmppVCardManagerImpl::onUserChanged(XmppAccount::XmppAccountImpl&) {
+    mModule.states().forget(mHandle);
+}
+
 bool XmppVCardManagerImpl::takePresence(const Xmpp::Element& presence) {
     const Xmpp::Element& update = presence.child("x", kUpdate);
     const Xmpp::Jid from = Xmpp::Jid(presence.attribute("from")).bare();

@@ -33,6 +33,7 @@ private:
     void onDidConnect(XmppAccount::XmppAccountImpl& account) override;
     void onWillDisconnect(XmppAccount::XmppAccountImpl& account) override;
     void onDidDisconnect(XmppAccount::XmppAccountImpl& account) override;
+    void onUserChanged(XmppAccount::XmppAccountImpl& account) override;
 
     bool takePresence(const Xmpp::Element& presence);
     void takeCard(const Xmpp::Jid& jid, const Xmpp::Element& card);

@@ -106,6 +106,15 @@ TEST_F(XmppVCardTest, ANewPhotoArrivesAtContacts) {
     EXPECT_EQ(known.detail.photo.hash.view(), cardWithPhoto().photo.hash.view());
     for (const auto& result : alice.results) EXPECT_NE(result.jid.view(), bob.address);
     for (const auto& card : alice.fetched) EXPECT_NE(card.jid.view(), bob.address);
+
+    // Who takes over the account sees nobody of those whom bob knows, not even before he logs in.
+    bob.settings.username = "carol";
+    bob.accounts->configureDefaultAccountSettings(bob.account, bob.settings);
+    bob.accounts->applySettings(bob.account);
+    EXPECT_TRUE(bob.until([&] { return states->getState(bob.card, alice.address, known) != 0; }));
+    orv::vector<XmppRoster::RosterItem> items;
+    EXPECT_EQ(bob.contacts->getRosterState(bob.roster, items), 0);
+    EXPECT_TRUE(items.empty());
 }
 
 TEST(VCardDocument, ComesBackAsItWasWritten) {
