@@ -179,7 +179,9 @@ void IceAgent::tick() {
         const bool isRelaysTurn = passedMs > kRelayDelayTicks * kTickMs;
         if (isRelaysTurn) flow(component)->openRelay();
         nominate(component);  // what was not good enough a moment ago may do now
-        if (isHopeless(one, passedMs)) return fail(component);
+        if (!isHopeless(one, passedMs)) continue;
+        if (component == kRtp || !at(kRtp).nominated) return fail(component);
+        doWithoutRtcp();
     }
     finishIfComplete();
     if (mStage == Stage::Looking) wait(kTickMs);
@@ -437,6 +439,14 @@ void IceAgent::finishIfComplete() {
     mHasPaths = true;
     mStream.publishRoutes();
     mStream.onIceComplete(isControlling());
+}
+
+void IceAgent::doWithoutRtcp() {
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::onBindFailure: " << flow(kRtcp) << " RTCP finds no way, and RTP does without it. "
+                                   << report(kRtcp));
+    at(kRtcp).state = State::Idle;
+    flow(kRtcp)->goByDescription();
 }
 
 bool IceAgent::isHopeless(const Component& one, std::uint64_t passedMs) const {

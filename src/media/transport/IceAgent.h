@@ -102,6 +102,8 @@ private:
     /// Whether RTCP has no path yet that it is going to have.
     bool lacksRtcp() const;
     void finishIfComplete();
+    /// A relay may have had room for RTP alone.
+    void doWithoutRtcp();
     bool isHopeless(const Component& one, std::uint64_t passedMs) const;
     /// `component`: for which no path was found.
     void fail(unsigned component);

@@ -80,6 +80,22 @@ TEST(Ice, BeginsAnewAfterItHasFailed) {
     EXPECT_TRUE(b.log.waitFor("rtp one"));
 }
 
+/// A relay may have had room for RTP alone.
+TEST(Ice, RtpDoesWithoutRtcp) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    reTurn::asio_error_code error;
+    const auto silent = DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+    const reTurn::StunTuple nowhere(reTurn::StunTuple::UDP, silent->localAddress());
+    TestStream a(manager, {.mode = MediaStream::Ice, .rtcp = true});
+    TestStream b(manager, {.mode = MediaStream::Ice, .rtcp = true});
+    introduce(a, b, "1", false, nullptr, nowhere);
+    ASSERT_TRUE(a.log.waitFor("ice"));
+    ASSERT_TRUE(b.log.waitFor("ice"));
+    a.send("one");
+    EXPECT_TRUE(b.log.waitFor("rtp one"));
+}
+
 TEST(Ice, PeerMayNameItsAddressesLater) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);

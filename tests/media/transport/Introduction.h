@@ -7,8 +7,10 @@ namespace flowmanager {
 /// Lets two streams know of each other as two descriptions would. Each `round` has credentials of
 /// its own. The first one controls, and the other as well where both believe so.
 /// `answerersAddress`: as the answer gives it, if it is not its own. 0.0.0.0: not yet.
+/// `rtcp`: where both look for the other's RTCP instead.
 inline void introduce(TestStream& offerer, TestStream& answerer, const std::string& round,
-                      bool doBothControl = false, const char* answerersAddress = nullptr) {
+                      bool doBothControl = false, const char* answerersAddress = nullptr,
+                      const std::optional<reTurn::StunTuple>& rtcp = std::nullopt) {
     for (auto* const one : {&offerer, &answerer}) {
         TestStream& other = one == &offerer ? answerer : offerer;
         const std::string ours = (one == &offerer ? "off" : "ans") + round;
@@ -25,6 +27,7 @@ inline void introduce(TestStream& offerer, TestStream& answerer, const std::stri
             if (answerersAddress && one == &offerer) {
                 address = {reTurn::StunTuple::UDP, answerersAddress, address.getPort()};
             }
+            if (component == 2 && rtcp) address = *rtcp;
             flow->setIceRole(one == &offerer || doBothControl);
             std::vector<reTurn::IceCandidate> candidates;
             if (!address.getAddress().isAnyAddress()) {
