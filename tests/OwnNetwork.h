@@ -45,14 +45,17 @@ inline bool enterOwnNetwork() {
     return enterEmptyNetwork() && std::system("ip address add 10.9.9.1/32 dev lo") == 0;
 }
 
-/// Two hosts in that network whose datagrams reach kOwnAddress, but not each other.
+/// Two hosts in that network whose datagrams reach kOwnAddress, but not each other. `kind`: only
+/// such are stopped.
 inline constexpr const char* kSecluded[] = {"10.9.9.2", "10.9.9.3"};
-inline bool addSecludedHosts() {
-    return std::system(
-               "ip address add 10.9.9.2/32 dev lo && ip address add 10.9.9.3/32 dev lo &&"
-               "nft 'table ip wall { set hosts { type ipv4_addr; elements = { 10.9.9.2, 10.9.9.3 } "
-               "}; chain in { type filter hook input priority 0; "
-               "ip saddr @hosts ip daddr @hosts meta l4proto udp drop; }; }'") == 0;
+inline bool addSecludedHosts(const std::string& kind = "meta l4proto udp") {
+    return std::system(("ip address add 10.9.9.2/32 dev lo && ip address add 10.9.9.3/32 dev lo &&"
+                        "nft 'table ip wall { set hosts { type ipv4_addr; elements = { 10.9.9.2, "
+                        "10.9.9.3 } "
+                        "}; chain in { type filter hook input priority 0; "
+                        "ip saddr @hosts ip daddr @hosts " +
+                        kind + " drop; }; }'")
+                           .c_str()) == 0;
 }
 
 }  // namespace resip

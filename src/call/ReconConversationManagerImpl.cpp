@@ -472,8 +472,9 @@ void ReconConversationManagerImpl::onParticipantHeldUnawares(ParticipantHandle p
     if (const auto call = callOf(participant)) call->onHeldUnawares();
 }
 
-void ReconConversationManagerImpl::onParticipantOutOfReach(ParticipantHandle participant) {
-    if (const auto call = callOf(participant)) call->onOutOfReach();
+void ReconConversationManagerImpl::onParticipantOutOfReach(ParticipantHandle participant,
+                                                           recon::MediaType type) {
+    if (const auto call = callOf(participant)) call->onOutOfReach(type);
 }
 
 void ReconConversationManagerImpl::onParticipantUnsuited(ParticipantHandle participant) {

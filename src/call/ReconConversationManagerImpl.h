@@ -123,7 +123,7 @@ public:
     void onParticipantRelayLost(recon::ParticipantHandle) override;
     void onParticipantMediaLost(recon::ParticipantHandle) override;
     void onParticipantHeldUnawares(recon::ParticipantHandle) override;
-    void onParticipantOutOfReach(recon::ParticipantHandle) override;
+    void onParticipantOutOfReach(recon::ParticipantHandle, recon::MediaType) override;
     void onParticipantUnsuited(recon::ParticipantHandle) override;
     bool onLocalSdpOffer(recon::ParticipantHandle, const recon::CallMediaSettings& local) override;
     bool onLocalSdpAnswer(recon::ParticipantHandle, const resip::SdpContents& offer,

@@ -116,7 +116,7 @@ public:
     void onRelayLost();
     void onMediaLost();
     void onHeldUnawares();
-    void onOutOfReach();
+    void onOutOfReach(recon::MediaType type);
     void onUnsuited();
     void onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream);
     /// The phone is in another network now, or its server knows it under another address.

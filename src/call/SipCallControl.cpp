@@ -258,8 +258,9 @@ void SipCall::onHeldUnawares() {
     fireError("the peer is on hold, but could not be told, or does not agree");
 }
 
-void SipCall::onOutOfReach() {
-    fireError("nobody is heard in this call: there is no way to its peer's address");
+void SipCall::onOutOfReach(recon::MediaType type) {
+    const std::string verb = type == recon::MediaType::Video ? "seen" : "heard";
+    fireError("nobody is " + verb + " in this call: there is no way to its peer's address");
 }
 
 void SipCall::onUnsuited() {

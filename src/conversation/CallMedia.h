@@ -26,10 +26,9 @@ public:
         virtual void onFailed(unsigned code) = 0;
         /// A server has forgotten the way by which media go; `renew` finds another.
         virtual void onRelayLost() = 0;
-        /// ICE has come to an end, for one medium when the peer controls it, else for all.
-        /// `found`: the next description shall name the path, if it was `controlling` that found
-        /// it.
-        virtual void onPath(bool found, bool controlling) = 0;
+        /// ICE has come to an end, for one medium when the peer controls it, else for all: the next
+        /// description shall name the path that was found, if it was `controlling` that found it.
+        virtual void onPath(bool controlling) = 0;
 
     protected:
         ~Listener() = default;
@@ -53,6 +52,12 @@ public:
     virtual bool isReady() const = 0;
     /// This medium does not wait for the result of ICE.
     virtual bool isPathKnown(MediaType type) const = 0;
+    enum class Silence {  // the worst last
+        None,             ///< or ICE is still looking for a way
+        Agreed,           ///< ICE has found none, and the peer sends nothing now
+        Unwanted,         ///< the same, and nothing comes though he sends
+    };
+    virtual Silence silence(MediaType type) const = 0;
 
     /// Ports, connection, rtcp, ICE: on every line that is not refused.
     virtual void writeAddresses(resip::SdpContents& description,

@@ -127,8 +127,9 @@ public:
     virtual void onParticipantMediaLost(ParticipantHandle) {}
     /// The peer is on hold and does not know it: he refuses, or nobody reaches him.
     virtual void onParticipantHeldUnawares(ParticipantHandle) {}
-    /// The peer's media have addresses of an IP version that this phone does not have.
-    virtual void onParticipantOutOfReach(ParticipantHandle) {}
+    /// This medium of the peer does not arrive: it has addresses of an IP version that this phone
+    /// does not have, or there is no way between both.
+    virtual void onParticipantOutOfReach(ParticipantHandle, MediaType) {}
     /// Nothing that the peer offers suits this side: we have refused it.
     virtual void onParticipantUnsuited(ParticipantHandle) {}
 

@@ -315,7 +315,9 @@ bool MediaNegotiation::onOffer(const resip::SdpContents& offer) {
 
 std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
     RemoteParticipantDialogSet& set = mLeg.set();
-    if (!set.reach(*mPeerOffer)) mLeg.manager().onParticipantOutOfReach(mLeg.handle());
+    if (!set.reach(*mPeerOffer)) {
+        mLeg.manager().onParticipantOutOfReach(mLeg.handle(), MediaType::Audio);
+    }
     const auto codecs = mLeg.manager().userAgent().getCodecFactory();
     MediaTerms possible = terms();
     propose(possible);

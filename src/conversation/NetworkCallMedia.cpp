@@ -186,7 +186,7 @@ void NetworkCallMedia::onIceComplete(MediaStream& stream, const reTurn::IceCandi
                "processIceCompleteEvent: rtpTuple=" << path.localRtp.address
                                                     << " rtcpTuple=" << path.localRtcp.address);
         medium.onPath(path);
-        self.onPathDecided(true, controlling);
+        self.onPathDecided(controlling);
     });
 }
 
@@ -195,7 +195,7 @@ void NetworkCallMedia::onIceFailed(MediaStream& stream, const StunTuple& rtp, co
     post(stream, [rtp, rtcp, controlling](NetworkCallMedia& self, MediumStreams& medium) {
         LOG_AT(Info, kUserAgentLog, "processIceFailedEvent");
         medium.onNoPath(rtp, rtcp);
-        self.onPathDecided(false, controlling);
+        self.onPathDecided(controlling);
     });
 }
 
@@ -210,10 +210,16 @@ bool NetworkCallMedia::isPathKnown(MediaType type) const {
     return !medium || !medium->usesIce() || medium->state() == MediumStreams::State::Checked;
 }
 
-void NetworkCallMedia::onPathDecided(bool found, bool controlling) {
+CallMedia::Silence NetworkCallMedia::silence(MediaType type) const {
+    const auto& medium = of(type);
+    if (!medium || !medium->isUnheard()) return Silence::None;
+    return medium->isSentTo() ? Silence::Unwanted : Silence::Agreed;
+}
+
+void NetworkCallMedia::onPathDecided(bool controlling) {
     const bool isLast = std::all_of(std::begin(kMediaTypes), std::end(kMediaTypes),
                                     [this](MediaType type) { return isPathKnown(type); });
-    if (isLast || !controlling) mListener.onPath(found, controlling);
+    if (isLast || !controlling) mListener.onPath(controlling);
 }
 
 // ---- Descriptions

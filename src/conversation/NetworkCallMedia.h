@@ -30,6 +30,7 @@ public:
     bool isOpen(MediaType type) const override { return of(type) != nullptr; }
     bool isReady() const override;
     bool isPathKnown(MediaType type) const override;
+    Silence silence(MediaType type) const override;
 
     void writeAddresses(resip::SdpContents& description,
                         const ConversationProfile& profile) const override;
@@ -43,7 +44,7 @@ private:
     void replace(MediaType type, const CallMediaSettings& settings,
                  const ConversationProfile& profile, PortRange ports);
     /// Tells of a path, or that there is none.
-    void onPathDecided(bool found, bool controlling);
+    void onPathDecided(bool controlling);
 
     // ---- MediaStreamHandler, on the streams' reactors
     void onMediaStreamReady(flowmanager::MediaStream& stream,

@@ -28,8 +28,8 @@ namespace {
 // that tells of it sooner, and from then on nobody can hold the call or change it.
 constexpr std::uint32_t kPeersChecksMs = 500;
 
-// The peer may have lost his relay, too, and notice it later.
-constexpr std::uint32_t kPeersRelayMs = 10'000;
+// The peer may have lost his relay, too, and notice it later: so long is twice waited.
+constexpr std::uint32_t kListenMs = 5000;
 
 std::vector<resip::Data> addressesOf(const resip::SdpMedium& line) {
     std::vector<resip::Data> addresses;
@@ -199,7 +199,6 @@ void RemoteParticipantDialogSet::onFailed(unsigned code) {
 
 void RemoteParticipantDialogSet::onRelayLost() {
     if (!mManager) return;
-    mHasLostRelay = true;
     for (RemoteParticipant* leg : std::vector(mLegs)) {
         if (hasLost(*leg)) continue;
         leg->media().doubtPeer();
@@ -207,9 +206,8 @@ void RemoteParticipantDialogSet::onRelayLost() {
     }
 }
 
-void RemoteParticipantDialogSet::onPath(bool found, bool controlling) {
-    if (found) mHasLostRelay = false;
-    if (mHasLostRelay) post([this] { tellOfSilence(); }, kPeersRelayMs);
+void RemoteParticipantDialogSet::onPath(bool controlling) {
+    if (!std::exchange(mListens, true)) listen(false);
     if (controlling) return post([this] { tellOfPath(); }, kPeersChecksMs);
     for (RemoteParticipant* leg : std::vector(mLegs)) {
         if (!hasLost(*leg)) leg->media().onMediaReady();
@@ -225,11 +223,22 @@ void RemoteParticipantDialogSet::post(std::function<void()> work, std::uint32_t 
         delayMs);
 }
 
-void RemoteParticipantDialogSet::tellOfSilence() {
-    if (!mManager || !std::exchange(mHasLostRelay, false)) return;
-    for (RemoteParticipant* leg : std::vector(mLegs)) {
-        if (!hasLost(*leg)) mManager->onParticipantOutOfReach(leg->handle());
-    }
+void RemoteParticipantDialogSet::listen(bool wasSilent) {
+    const auto hear = [=, this] {
+        if (!mManager) return;
+        const auto* const type = std::max_element(
+            std::begin(kMediaTypes), std::end(kMediaTypes),
+            [this](MediaType a, MediaType b) { return mMedia->silence(a) < mMedia->silence(b); });
+        const auto silence = mMedia->silence(*type);
+        const auto leg = std::find_if(mLegs.begin(), mLegs.end(), [this](const auto* one) {
+            return one->life() == RemoteParticipant::Life::Connected && !hasLost(*one);
+        });
+        const bool isSilent = silence == CallMedia::Silence::Unwanted && leg != mLegs.end();
+        mListens = silence != CallMedia::Silence::None && !(isSilent && wasSilent);
+        if (mListens) return listen(isSilent);
+        if (isSilent) mManager->onParticipantOutOfReach((*leg)->handle(), *type);
+    };
+    post(hear, kListenMs);
 }
 
 void RemoteParticipantDialogSet::tellOfPath() {

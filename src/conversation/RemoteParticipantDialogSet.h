@@ -110,12 +110,13 @@ private:
     void onReady() override;
     void onFailed(unsigned code) override;
     void onRelayLost() override;
-    void onPath(bool found, bool controlling) override;
+    void onPath(bool controlling) override;
     /// Does `work` later, unless this set has gone by then.
     void post(std::function<void()> work, std::uint32_t delayMs);
     void tellOfPath();
-    /// Nothing was found that replaces a relay.
-    void tellOfSilence();
+    /// Tells when a medium stays silent for which ICE has found no way. Some peers answer no
+    /// checks, and are heard. `wasSilent`: a moment ago.
+    void listen(bool wasSilent);
 
     std::shared_ptr<resip::SipMessage> makeInvite(const resip::SdpContents& offer);
     void sendInvite();
@@ -130,7 +131,7 @@ private:
     std::shared_ptr<ConversationProfile> mProfile;
     std::optional<resip::GenericIPAddress> mDirectPeer;  ///< whom no server hides
     std::unique_ptr<CallMedia> mMedia;
-    bool mHasLostRelay = false;  ///< and there is no other path yet
+    bool mListens = false;  ///< see `listen`
     /// Ours, for the whole call: many peers go on with the first, whatever a later offer names.
     std::vector<flowmanager::SrtpKey> mKeys[std::size(kMediaTypes)];
 

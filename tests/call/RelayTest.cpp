@@ -78,5 +78,37 @@ TEST(Relay, MayForgetACall) {
     EXPECT_TRUE(both(isTold, 40'000)) << heard();
 }
 
+/// What matters is whether its peer can be heard without it, be it that he answers no checks.
+TEST(Relay, MayRefuseACall) {
+    if (!resip::Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
+    constexpr const char* kChecks = "meta l4proto udp @th,96,32 0x2112a442";
+    if (!resip::enterOwnNetwork() || !resip::addSecludedHosts(kChecks)) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    const int port = resip::freePort();
+    const resip::Coturn relay(port, {"--listening-ip=10.9.9.1", "--relay-ip=10.9.9.1"});
+    Using<Secluded> alice("alice", 1000.0, resip::kSecluded[0], port);
+    Using<Secluded> bob("bob", 440.0, resip::kSecluded[1], port);
+    for (auto* const one : {&*alice, &*bob}) {
+        one->logInAtRelay("wrong");
+        one->enable();
+    }
+    const auto both = [&](const std::function<bool()>& done, int ms) {
+        return alice->until(done, ms, [&] { bob->phone->process(-1); });
+    };
+    const auto isTold = [](const Secluded& one) { return one.count("error(nobody is heard") > 0; };
+    const auto call = alice->call(bob->uri);
+    EXPECT_FALSE(both([&] { return isTold(*alice) || isTold(*bob); }, 18'000));
+    EXPECT_TRUE(alice->isHearing(440) && bob->isHearing(1000));
+    alice->calls->end(call);
+
+    ASSERT_EQ(std::system(
+                  "nft add rule ip wall in ip saddr @hosts ip daddr @hosts meta l4proto udp drop"),
+              0);
+    alice->call(bob->uri);
+    EXPECT_TRUE(both([&] { return isTold(*alice) && isTold(*bob); }, 30'000))
+        << alice->heard << " / " << bob->heard;
+}
+
 }  // namespace
 }  // namespace Orvane::SipConversation

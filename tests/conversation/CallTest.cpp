@@ -122,7 +122,7 @@ TEST(Call, TellsOfItsPathWithoutHaste) {
     alice.manager->on["connected"] = [&] {
         agreed = {};
         foundMs = resip::Clock::monoMs();
-        alice.network.call->onPath(true, true);
+        alice.network.call->onPath(true);
     };
     alice.call(bob.port());
     EXPECT_TRUE(resip::drive({&alice.sip, &bob.sip}, [&] {

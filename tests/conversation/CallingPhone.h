@@ -127,7 +127,7 @@ public:
     void onParticipantHeldUnawares(ParticipantHandle participant) override {
         note("unaware", participant);
     }
-    void onParticipantOutOfReach(ParticipantHandle participant) override {
+    void onParticipantOutOfReach(ParticipantHandle participant, MediaType) override {
         note("unreachable", participant);
     }
     void onParticipantMediaChanged(ParticipantHandle, const NegotiatedMedium& medium,

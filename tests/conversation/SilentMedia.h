@@ -225,6 +225,7 @@ public:
                            [](const auto& medium) { return medium.second.isReady; });
     }
     bool isPathKnown(MediaType) const override { return true; }
+    Silence silence(MediaType) const override { return Silence::None; }
     void writeAddresses(resip::SdpContents& description,
                         const ConversationProfile&) const override {
         description.session().setConnection(resip::SdpConnection("127.0.0.1"));

@@ -208,6 +208,7 @@ void MediumStreams::drive(const StreamPlan& plan) {
     if (const auto stack = mStack.lock()) {
         stack->getMixer()->addRtpStream(mEngine, plan.contribution);
     }
+    mIsSentTo = plan.receive == Way::Running && plan.rtpPort != 0;
     if (plan.receive != Way::Stopped) mEngine->startRtpReceive(plan.receiveLocal, plan.negotiated);
     if (plan.rtpPort == 0) return;
     plan.receive == Way::Running ? mEngine->resumeRtpReceive() : mEngine->pauseRtpReceive();

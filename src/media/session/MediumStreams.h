@@ -77,6 +77,10 @@ public:
     /// The peer may begin ICE anew: our descriptions go on naming it.
     void onNoPath(const reTurn::StunTuple& rtp, const reTurn::StunTuple& rtcp);
     bool usesIce() const { return mSpeaksIce && mState != State::Unchecked; }
+    /// ICE has failed, and nothing comes without it.
+    bool isUnheard() const { return mState == State::Unchecked && !mNetwork->isHeardWithoutIce(); }
+    /// Whether the peer has agreed to send now.
+    bool isSentTo() const { return mIsSentTo; }
 
     // ---- What is agreed
 
@@ -105,6 +109,7 @@ private:
     bool mKeepDevice = false;
 
     State mState = State::Opening;
+    bool mIsSentTo = false;
     MediaAddresses mAddresses;
     bool mSpeaksIce = false;
     struct IceCredentials {  // RFC 8839 5.4

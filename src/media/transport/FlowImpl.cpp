@@ -710,6 +710,7 @@ void FlowImpl::receiveMedia(const DtlsAssociations::Peer& source, std::span<std:
         mReceiver.refuseForSecurity();
     }
     if (!mStream || !isPeers) return;
+    mStream->onHeard();
     mStream->ice().onHeard(mComponent, source.address, source.viaRelay);
     if (!source.viaRelay) answer(source.address);
 }

@@ -49,6 +49,8 @@ public:
                                            const resip::Data& remotePassword) = 0;
     /// The peer does not speak ICE.
     virtual void disableIce() = 0;
+    /// Whether the peer's media have come since ICE failed.
+    virtual bool isHeardWithoutIce() const = 0;
 
     /// True: RTCP goes by the RTP flow from now on. False changes nothing.
     virtual void setRtcpMux(bool mux) = 0;

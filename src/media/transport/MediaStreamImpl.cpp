@@ -212,6 +212,7 @@ void MediaStreamImpl::onIceComplete(bool controlling) {
 }
 
 void MediaStreamImpl::onIceFailed(bool controlling) {
+    mIsHeardWithoutIce = false;
     forEachFlow([](FlowImpl& flow) {
         flow.releaseAllocation();
         flow.goByDescription();

@@ -53,6 +53,7 @@ public:
     void setIceUsernameAndPassword(const resip::Data& remoteColonLocalUfrag,
                                    const resip::Data& remotePassword) override;
     void disableIce() override;
+    bool isHeardWithoutIce() const override { return mIsHeardWithoutIce; }
     void setRtcpMux(bool mux) override;
     void setSrtpOutboundActive(bool active) override;
     void createInboundSRTPSession(SrtpKey key) override;
@@ -92,6 +93,9 @@ public:
     void onFlowReady(unsigned component);
     void onFlowError(unsigned component, unsigned code);
     void onRelayLost();
+    void onHeard() {
+        if (!mIsHeardWithoutIce) mIsHeardWithoutIce = true;
+    }
     void onIceComplete(bool controlling);
     void onIceFailed(bool controlling);
     void onDtlsBegun() { mHasDtls = true; }
@@ -132,6 +136,7 @@ private:
     // Written by the reactor, read by the owner too.
     std::atomic<bool> mHasInbound{false};
     std::atomic<bool> mHasDtls{false};
+    std::atomic<bool> mIsHeardWithoutIce{false};
 
     /// Held while the handler is called, so that `shutdown` waits for that alone. A handler may
     /// shut the stream down.
