@@ -92,6 +92,8 @@ void FlowImpl::initialize() {
     }
     const auto& settings = mStream->settings();
     mSocket->setLocalPassword(settings.icePassword);
+    // Behind some firewalls no server answers, and the caller waits as well as who is called.
+    if (mStream->mayLackServer()) mSocket->hurryServer();
     if (settings.mode == MediaStream::NoNatTraversal || settings.user.empty() ||
         settings.password.empty()) {
         return;

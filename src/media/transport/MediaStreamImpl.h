@@ -66,6 +66,7 @@ public:
     // ---- For its flows, on the reactor
 
     const Settings& settings() const noexcept { return mSettings; }
+    bool mayLackServer() const noexcept { return mMayLackServer; }
     const std::shared_ptr<resip::Reactor>& reactor() const noexcept { return mReactor; }
     const std::shared_ptr<resip::Resolver>& resolver() const noexcept { return mResolver; }
     TurnSocketFactory& sockets() const noexcept { return *mSockets; }

@@ -55,7 +55,7 @@ TurnAllocation::~TurnAllocation() = default;
 void TurnAllocation::ask(StunMessage request) {
     StunTransaction transaction{
         .request = std::move(request), .credentials = &mCredentials, .to = mServer};
-    if (mHasSubstitute && mState == State::Asked) {
+    if (isHurried() && mState == State::Asked) {
         transaction.maxTransmissions = StunTransaction::kTransmissionsToOneOfMany;
     }
     mTransactions.start(std::move(transaction));

@@ -27,13 +27,15 @@ public:
 
     /// Whether there are other servers: then one that is silent is not waited for.
     void setHasSubstitute(bool has) { mHasSubstitute = has; }
+    /// The first answer is not waited for either when the owner can do without the server.
+    void hurry() { mIsHurried = true; }
     /// Asks `server`; see TurnAsyncSocket::createAllocation.
     void create(const StunTuple& server, bool isOverIpv6, unsigned lifetime, unsigned bandwidth,
                 std::uint8_t portProperties, std::uint64_t reservationToken);
     /// Gives it back, at once.
     void destroy();
     bool isActive() const noexcept { return mState == State::Active; }
-    bool hasSubstitute() const noexcept { return mHasSubstitute; }
+    bool isHurried() const noexcept { return mIsHurried || mHasSubstitute; }
     /// Whether the server still owes an answer: that there is one, or that it is given back.
     bool isBusy() const noexcept { return mState == State::Asked || mState == State::Ending; }
     const StunTuple& server() const noexcept { return mServer; }
@@ -84,6 +86,7 @@ private:
     State mState = State::None;
     StunTuple mServer;
     bool mHasSubstitute = false;
+    bool mIsHurried = false;
     unsigned mLifetime = 0;       ///< seconds
     std::uint64_t mExpiryMs = 0;  ///< when the server forgets it
     std::uint64_t mDataMs = 0;    ///< when it last brought something

@@ -70,6 +70,8 @@ public:
     virtual void setConnectedTuple(const StunTuple& peer) = 0;
     /// Goes to the next address of the host. False when there is none.
     virtual bool useNextServerAddress() = 0;
+    /// The owner can do without the server: it has two seconds for an answer, not eight.
+    virtual void hurryServer() = 0;
     virtual StunTuple getConnectedTuple() const = 0;
 
     // ---- Binding requests

@@ -188,7 +188,7 @@ void TurnAsyncUdpSocket::sendBindRequest() {
     StunTransaction transaction{.request = StunMessage(StunMessage::Request, StunMessage::Binding),
                                 .credentials = &mServerCredentials,
                                 .to = mConnected};
-    if (mAllocation.hasSubstitute()) {
+    if (mAllocation.isHurried()) {
         transaction.maxTransmissions = StunTransaction::kTransmissionsToOneOfMany;
     }
     mTransactions.start(std::move(transaction));

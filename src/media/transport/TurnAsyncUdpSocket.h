@@ -46,6 +46,7 @@ public:
     void connect(const resip::Data& host, std::uint16_t port) override;
     void setConnectedTuple(const StunTuple& peer) override;
     bool useNextServerAddress() override;
+    void hurryServer() override { mAllocation.hurry(); }
     StunTuple getConnectedTuple() const override { return mConnected; }
 
     void sendBindRequest() override;

@@ -66,10 +66,12 @@ TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
     }
     const auto began = std::chrono::steady_clock::now();
     for (std::size_t i = 0; i < streams.size(); ++i) {
-        if (cases[i].port == nobody) continue;
+        const bool isNeeded = cases[i].mode == MediaStream::TurnAllocation;
+        const bool areMany = cases[i].host == std::string_view("silent.test");
+        if (cases[i].port == nobody && (isNeeded || areMany)) continue;
         EXPECT_TRUE(streams[i]->log.waitFor(cases[i].outcome)) << i;
     }
-    // A request that nobody answers is given up after eight.
+    // A request that nobody answers is given up after eight, when nothing else will do.
     EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(5));
     for (std::size_t i = 0; i < streams.size(); ++i) {
         TestStream& stream = *streams[i];
