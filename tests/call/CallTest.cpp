@@ -254,6 +254,8 @@ TEST_F(Calls, CarolPicksUpWhileBobsPhoneRings) {
     carol->call(alice->uri);
     EXPECT_TRUE(until([&] { return carol->count("connected") && bob->count("ended"); }))
         << carol->heard << "; " << bob->heard;
+    EXPECT_EQ(bob->ended.endReason, ConversationEndReason_CallAnsweredElsewhere)
+        << "he has missed nothing";
     EXPECT_TRUE(alice->hears("ended")) << alice->heard;
     EXPECT_EQ(alice->count("error"), 0u) << alice->heard;
     carol->calls->setAdornmentHandler(carol->account, nullptr);

@@ -140,6 +140,10 @@ void ClientInviteUsage::endEarly(const Data& reason) {
     mInvitation.cancel(reason);
 }
 
+void ClientInviteUsage::endPickedUp() {
+    mInvitation.cancelPickedUp();
+}
+
 void ClientInviteUsage::refuseCall(const std::function<void(SipMessage&)>&, int) {
     throw Exception("this is our own call: end it");
 }
@@ -317,12 +321,18 @@ void ClientInvitation::cancel(const Data& reason) {
     }
 }
 
+void ClientInvitation::cancelPickedUp() {
+    mIsPickedUp = !mCancelled;
+    cancel("Call completed elsewhere");
+}
+
 void ClientInvitation::sendCancel() {
     stopTimer(kStale);
     const auto cancel = makeCancel(*mInvite);
     const Data& text = mReason.empty() ? dialogSet().endReason : mReason;
     if (!text.empty()) {
         TokenValue value("SIP");
+        if (mIsPickedUp) value.setParam("cause", "200");  // RFC 3326 2
         value.setParam("text", text);
         cancel->header(h_Reasons).push_back(value);
     }

@@ -29,6 +29,7 @@ public:
 
 private:
     void endEarly(const Data& reason) override;
+    void endPickedUp() override;
     void refuseCall(const std::function<void(SipMessage&)>& edit, int code) override;
     void announce(const SipMessage& response);
     void takeSdp(const SipMessage& response, bool isReliable);
@@ -51,6 +52,8 @@ public:
 
     void end() override { cancel(Data()); }
     void cancel(const Data& reason);
+    /// The places that ring hear that they have missed nothing.
+    void cancelPickedUp();
     /// One place says that the call was cancelled, the others only that they are gone.
     void endCancelled(ClientInviteUsage& fork, const SipMessage& response);
     void send(std::shared_ptr<SipMessage> message) override;
@@ -92,6 +95,7 @@ private:
     std::set<Data> mTags;  ///< of every place that has answered at all
     Tuple mOnlyWay;        ///< of the answer, when the server cannot connect to us
     bool mCancelled = false;
+    bool mIsPickedUp = false;
     bool mEndTold = false;
     Data mReason;
     ServerSubscriptionHandle mProgress;

@@ -273,6 +273,7 @@ void InviteSessionUsage::dropOffering(int code) {
 }
 
 void InviteSessionUsage::endReplaced(const SipMessage& invite) {
+    if (mState == State::Early) return endPickedUp();
     if (mState != State::Connected) return end(Data());
     dropOffering(487);
     sendBye(Data());

@@ -95,6 +95,8 @@ protected:
 
     /// Ends a call that is not answered yet.
     virtual void endEarly(const Data& reason) = 0;
+    /// The same when somebody else has taken the call's place.
+    virtual void endPickedUp() { endEarly(Data()); }
     /// Refuses a call that is not answered yet.
     virtual void refuseCall(const std::function<void(SipMessage&)>& edit, int code) = 0;
 
