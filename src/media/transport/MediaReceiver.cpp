@@ -48,8 +48,8 @@ void MediaReceiver::refuseForSecurity() {
 }
 
 /// Without keys anybody could speak for the peer. Many send from elsewhere than they say: whoever
-/// speaks first is heard, and as long as he goes on, nobody else but who speaks from there. Others
-/// may fill his silence, but cannot keep him from coming back.
+/// speaks first is heard, and as long as he goes on, nobody else but who speaks from there, or at
+/// least from that host. Others may fill his silence, but cannot keep him from coming back.
 bool MediaReceiver::isStranger(const StunTuple& source, bool isRtcp) {
     // Who only listens sends a packet every 420 ms with Opus, and one may be lost.
     constexpr std::uint64_t kPauseMs = 1000;
@@ -57,20 +57,25 @@ bool MediaReceiver::isStranger(const StunTuple& source, bool isRtcp) {
     constexpr std::uint64_t kLongPauseMs = 20'000;
     std::optional<Speaker>& speaker = mSpeakers[isRtcp];
     const std::uint64_t now = resip::Clock::monoMs();
-    if (!speaker || source == mPeer) speaker = Speaker{source, source, now};
+    if (!speaker || source == mPeer || (isAtPeersHost(source) && !isAtPeersHost(speaker->first))) {
+        speaker = Speaker{source, source, now};
+    }
     if (source != speaker->latest && source != speaker->first) {
-        // Whoever is heard from where he says he is stays there, but for his port, which routers
-        // change. There is none on the way to our own address, which all users of a machine share.
-        const bool isElsewhere =
-            speaker->first == mPeer &&
-            (!mPeer->getAddress().isSameHost(source.getAddress()) ||
-             mPeer->getAddress().isSameHost(mFlow.getLocalTuple().getAddress()));
+        // Whoever is heard from where he says he is stays there, but for his port.
+        const bool isElsewhere = speaker->first == mPeer && !isAtPeersHost(source);
         const auto pauseMs = isRtcp || isElsewhere ? kLongPauseMs : kPauseMs;
         if (now <= speaker->heardMs + pauseMs) return true;
     }
     speaker->latest = source;
     speaker->heardMs = now;
     return false;
+}
+
+/// Routers change the port of the peer, and who talks to many has one for each. There is no router
+/// on the way to our own address, which all users of a machine share.
+bool MediaReceiver::isAtPeersHost(const StunTuple& source) const {
+    return mPeer && mPeer->getAddress().isSameHost(source.getAddress()) &&
+           !mPeer->getAddress().isSameHost(mFlow.getLocalTuple().getAddress());
 }
 
 /// Anybody can send anything, and as much of it as he likes.

@@ -49,6 +49,7 @@ private:
     };
 
     bool isStranger(const reTurn::StunTuple& source, bool isRtcp);
+    bool isAtPeersHost(const reTurn::StunTuple& source) const;
     bool isWorthALine();
     /// True, for those above.
     bool deliver(const Packet& packet);

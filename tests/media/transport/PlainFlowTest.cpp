@@ -117,10 +117,13 @@ TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
     waitUntilReady(first.stream->rtpFlow()->sender());
     waitUntilReady(stranger.stream->rtpFlow()->sender());
     waitUntilReady(distant.stream->rtpFlow()->sender());
-    for (const char* const text : {"from", "elsewhere"}) {  // the peer itself may do that
+    distant.send("before him");
+    EXPECT_TRUE(a.log.waitFor("rtp before him"));
+    for (const char* const text : {"from", "another port"}) {  // the peer itself may do that
         first.send(text);
         EXPECT_TRUE(a.log.waitFor(std::string("rtp ") + text));
         stranger.send("false");
+        distant.send("false");
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(600));  // he listens
     stranger.send("false");
