@@ -126,6 +126,19 @@ TEST(Coding, DescribesSilenceInsteadOfSendingIt) {
     EXPECT_NEAR(model.reflections.front(), 0.6, 0.25) << "it sounds like the noise, too";
 }
 
+TEST(Coding, SoftSoundsAreNoSilenceAfterLoudOnes) {
+    const auto codecs = CodecTable::codecs();
+    CodecInst codec = *std::find_if(codecs.begin(), codecs.end(), [](const CodecInst& one) {
+        return std::string_view(one.plname) == "opus";
+    });
+    codec.dtx = true;
+    const auto encoder = CodecTable::createEncoder({codec});
+    encode(*encoder, tone(48000, 2000, 300));
+    encode(*encoder, noise(48000, 10'000, 15));
+    EXPECT_LT(encode(*encoder, noise(48000, 5000, 15)).size(), 50u) << "of 250: the room";
+    EXPECT_GE(encode(*encoder, noise(48000, 2000, 150)).size(), 99u) << "of 100: a sigh";
+}
+
 /// How often it changes its sign in a second, halved.
 double frequency(std::span<const std::int16_t> sound, int rate) {
     int changes = 0;

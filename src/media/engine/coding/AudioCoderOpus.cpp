@@ -4,13 +4,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <new>
+#include <numeric>
 
 namespace webrtc {
 inline namespace engine {
 namespace {
 
 constexpr int kRate = 48000;
+constexpr double kStillRoom = 34;  // -75 dB, as the mean square of the samples
 /// The library's way with voices makes much of few bits. With many it works three times as hard for
 /// a sound that is further from what was said.
 int applicationOf(const CodecInst& codec) {
@@ -33,12 +36,13 @@ int bandwidthFor(int playbackRate) {
 AudioEncoderOpus::AudioEncoderOpus(const CodecInst& codec, bool fec)
     : mPayloadType(codec.pltype),
       mBlocks(codec.pacsize / 480),
-      mState(opus_encoder_create(kRate, 1, applicationOf(codec), nullptr)) {
+      mMayRest(codec.dtx),
+      mState(opus_encoder_create(kRate, 1, applicationOf(codec), nullptr)),
+      mBackground(kStillRoom) {
     if (!mState) throw std::bad_alloc();
     mPacket.reserve(static_cast<std::size_t>(codec.pacsize));
     setTargetBitrate(codec.rate);
     opus_encoder_ctl(mState.get(), OPUS_SET_INBAND_FEC(fec));
-    opus_encoder_ctl(mState.get(), OPUS_SET_DTX(codec.dtx));
     // From 7 on the library tells music from speech; beyond, it works more for the same sound.
     constexpr int kUsual = 7;
     opus_encoder_ctl(mState.get(),
@@ -62,12 +66,26 @@ void AudioEncoderOpus::setProjectedPacketLoss(double share) {
     opus_encoder_ctl(mState.get(), OPUS_SET_PACKET_LOSS_PERC(percent));
 }
 
+/// Whether the packet is 10 dB above what is always there. That sinks to the pauses between sounds
+/// at once, and takes a minute to rise as much.
+bool AudioEncoderOpus::standsOut() {
+    const double power = std::transform_reduce(mPacket.begin(), mPacket.end(), 0.0, std::plus<>(),
+                                               [](double sample) { return sample * sample; }) /
+                         static_cast<double>(mPacket.size());
+    mBackground = power < mBackground ? 0.9 * mBackground + 0.1 * power : 1.001 * mBackground;
+    mBackground = std::max(mBackground, kStillRoom);
+    return power > 10 * mBackground;
+}
+
 EncodedInfo AudioEncoderOpus::encode(std::uint32_t timestamp, std::span<const std::int16_t> block,
                                      std::span<std::uint8_t> out) {
     if (mPacket.empty()) mTimestamp = timestamp;
     mPacket.insert(mPacket.end(), block.begin(), block.end());
     if (mPacket.size() < static_cast<std::size_t>(mBlocks) * 480) return {};
 
+    // The library takes for silence what is 25 dB below the loudest voice so far, be it hours ago:
+    // a child that cries softly, somebody at the other end of the table.
+    if (mMayRest) opus_encoder_ctl(mState.get(), OPUS_SET_DTX(!standsOut()));
     const int bytes =
         opus_encode(mState.get(), mPacket.data(), static_cast<int>(mPacket.size()), out.data(),
                     static_cast<opus_int32>(std::min(out.size(), maxEncodedBytes())));

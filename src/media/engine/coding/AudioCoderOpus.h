@@ -30,10 +30,14 @@ private:
     struct Destroy {
         void operator()(OpusEncoder* state) const;
     };
+    bool standsOut();
+
     const int mPayloadType, mBlocks;
+    const bool mMayRest;  ///< silence is not sent
     std::unique_ptr<OpusEncoder, Destroy> mState;
     std::vector<std::int16_t> mPacket;
     std::uint32_t mTimestamp = 0;
+    double mBackground;  ///< the power of what is always there
 };
 
 class AudioDecoderOpus final : public AudioDecoder {
