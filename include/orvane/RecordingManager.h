@@ -15,7 +15,7 @@ using RecorderHandle = unsigned int;
 
 enum RecordingStopReason : int {
     RecordingStopReason_Unknown = 0,
-    RecordingStopReason_NoSpace = 1,
+    RecordingStopReason_NoSpace = 1,  ///< also when somebody has deleted the file
     RecordingStopReason_BadFile = 2,
 };
 

@@ -83,6 +83,7 @@ private:
             const std::filesystem::path path(std::string(file.filename.view()));
             heard += '/' + path.filename().string() + (file.completed ? "!" : "?") +
                      std::to_string(file.includedStreams);
+            if (file.error == RecordingStreamError_Unknown) heard += "lost";
         }
         heard += ' ';
         return 0;
@@ -168,6 +169,17 @@ TEST(Recording, TellsOnceWhyItEnded) {
     EXPECT_TRUE(phone.hears("stopped:2/2 ")) << phone.heard;
     phone.recordings->destroyRecorder(lost);
     EXPECT_TRUE(phone.hears("files:2/x.wav!3 ")) << phone.heard;
+
+    // A deleted file is noticed within a second, or at the end.
+    phone.record(phone.folder / "deleted.wav", false);
+    const RecorderHandle brief = phone.record(phone.folder / "brief.wav", false);
+    phone.recordings->requestRecorderFilenames(brief);
+    EXPECT_TRUE(phone.hears("files:4/brief.wav?3 ")) << phone.heard;
+    std::filesystem::remove(phone.folder / "deleted.wav");
+    std::filesystem::remove(phone.folder / "brief.wav");
+    phone.recordings->destroyRecorder(brief);
+    EXPECT_TRUE(phone.hears("files:4/brief.wav!3lost ")) << phone.heard;
+    EXPECT_TRUE(phone.hears("stopped:3/1 files:3/deleted.wav!3 ")) << phone.heard;
 }
 
 }  // namespace

@@ -62,6 +62,9 @@ void RecordingWriter::run() {
         lock.unlock();
         write(isLast ? due : due - std::min(due, kBehind), due);
     }
+    for (const Track& track : mTracks) {
+        if (track.file->isDeleted()) mHasFailed = true;
+    }
     mTracks.clear();
     mHasEnded = true;
 }

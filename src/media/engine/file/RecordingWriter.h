@@ -47,7 +47,7 @@ public:
 
     // Any thread.
 
-    /// The disk is full, or too slow.
+    /// The disk is full or too slow, or the file was deleted.
     bool hasFailed() const { return mHasFailed; }
     void fail() { mHasFailed = true; }
     /// `run` has closed the files.

@@ -26,6 +26,8 @@ std::unique_ptr<WavWriter> WavWriter::create(const std::string& path, int rate) 
     return writer;
 }
 
+WavWriter::WavWriter(std::FILE* file, int rate) : mFile(file), mRate(rate), mHadName(hasName()) {}
+
 WavWriter::~WavWriter() {
     // A full disk may have refused the latest sound, which the header must not promise.
     std::fflush(mFile);
@@ -48,7 +50,16 @@ bool WavWriter::write(std::span<const std::int16_t> samples) {
     }
     mBytes += bytes;
     const std::uint32_t second = 2 * static_cast<std::uint32_t>(mRate);
-    return mBytes < mHeaderBytes + second || updateHeader();
+    return mBytes < mHeaderBytes + second || (updateHeader() && !isDeleted());
+}
+
+bool WavWriter::isDeleted() const {
+    return mHadName && !hasName();
+}
+
+bool WavWriter::hasName() const {
+    struct stat status {};
+    return ::fstat(::fileno(mFile), &status) != 0 || status.st_nlink > 0;
 }
 
 bool WavWriter::updateHeader() {

@@ -21,13 +21,17 @@ public:
 
     /// False when the disk is full, say; what was written before stays.
     bool write(std::span<const std::int16_t> samples);
+    /// Somebody has deleted the file, and what is written to it is lost.
+    bool isDeleted() const;
 
 private:
     bool updateHeader();
-    WavWriter(std::FILE* file, int rate) : mFile(file), mRate(rate) {}
+    WavWriter(std::FILE* file, int rate);
+    bool hasName() const;
 
     std::FILE* const mFile;
     const int mRate;
+    const bool mHadName;  ///< files in memory have none
     std::uint32_t mBytes = 0;
     std::uint32_t mHeaderBytes = 0;  // that the file knows of
 };
