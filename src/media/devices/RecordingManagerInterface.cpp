@@ -55,6 +55,11 @@ webrtc_recon::EngineInterfaces* RecordingManagerInterface::engine() const {
     return mMedia->getMediaStack()->engine();
 }
 
+RecordedCalls* RecordingManagerInterface::calls() const {
+    return dynamic_cast<RecordedCalls*>(
+        mPhone->getInterfaceByName("SipAVConversationManagerInterface"));
+}
+
 int RecordingManagerInterface::setHandler(RecorderHandle recorder, RecordingHandler* handler) {
     return mHandlers.set(recorder, handler);
 }
@@ -84,6 +89,10 @@ bool RecordingManagerInterface::open(RecorderHandle handle, Recorder& recorder) 
     LOG_AT(Debug, LogSubsystem::MEDIA, "Recorder " << handle << " is the engine's " << id);
     recorder.id = id;
     recorder.error = RecordingStreamError_None;
+    // Those that came while the file could not be made.
+    for (const unsigned int call : recorder.calls) {
+        if (calls()) calls()->addConversationToRecorder(id, call);
+    }
     return true;
 }
 
@@ -167,11 +176,13 @@ void RecordingManagerInterface::onMediaStackStopping() {
 int RecordingManagerInterface::addConversationToRecorder(RecorderHandle recorder,
                                                          unsigned int conversation) {
     return post([=, this] {
-        auto* const calls = dynamic_cast<RecordedCalls*>(
-            mPhone->getInterfaceByName("SipAVConversationManagerInterface"));
         Recorder* const found = find(recorder);
-        if (calls && found && open(recorder, *found)) {
-            calls->addConversationToRecorder(found->id, conversation);
+        if (!found) return;
+        found->calls.insert(conversation);
+        if (found->id < 0) {
+            open(recorder, *found);  // adds it
+        } else if (calls()) {
+            calls()->addConversationToRecorder(found->id, conversation);
         }
     });
 }
@@ -179,11 +190,11 @@ int RecordingManagerInterface::addConversationToRecorder(RecorderHandle recorder
 int RecordingManagerInterface::removeConversationFromRecorder(RecorderHandle recorder,
                                                               unsigned int conversation) {
     return post([=, this] {
-        auto* const calls = dynamic_cast<RecordedCalls*>(
-            mPhone->getInterfaceByName("SipAVConversationManagerInterface"));
         Recorder* const found = find(recorder);
-        if (calls && found && found->id >= 0) {
-            calls->removeConversationFromRecorder(found->id, conversation);
+        if (!found) return;
+        found->calls.erase(conversation);
+        if (found->id >= 0 && calls()) {
+            calls()->removeConversationFromRecorder(found->id, conversation);
         }
     });
 }

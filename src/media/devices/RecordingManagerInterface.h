@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <map>
+#include <set>
 
 #include "MediaStackUser.h"
 #include "base/RecordLog.h"
@@ -76,6 +77,7 @@ private:
         std::string file;
         bool separate = false;
         int id = -1;  ///< the engine's; -1: it does not have it
+        std::set<unsigned int> calls;  ///< also while the engine does not have it
         bool startsWhenAllowed = false;
         RecordingStreamError error = RecordingStreamError_None;
         std::vector<std::string> written;  ///< once the engine has let go of them
@@ -93,6 +95,7 @@ private:
     /// Null, and nothing done, for a recorder that does not exist.
     Recorder* find(RecorderHandle handle);
     webrtc_recon::EngineInterfaces* engine() const;
+    RecordedCalls* calls() const;  ///< null when the phone has none
     bool isAllowed() const;
 
     bool open(RecorderHandle handle, Recorder& recorder);

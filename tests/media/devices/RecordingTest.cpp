@@ -182,5 +182,20 @@ TEST(Recording, TellsOnceWhyItEnded) {
     EXPECT_TRUE(phone.hears("stopped:3/1 files:3/deleted.wav!3 ")) << phone.heard;
 }
 
+TEST(Recording, KeepsItsCallsUntilItsFolderIsThere) {
+    RecordedPhone phone;
+    const std::string late = phone.folder / "late/call.wav";
+    const RecorderHandle recorder = phone.record(late, false);
+    EXPECT_TRUE(phone.hears("stopped:1/2 ")) << phone.heard;
+    std::filesystem::create_directory(phone.folder / "late");
+    phone.recordings->startRecorder(recorder);
+    phone.drive([end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200)] {
+        return std::chrono::steady_clock::now() > end;
+    });
+    phone.recordings->destroyRecorder(recorder);
+    EXPECT_TRUE(phone.hears("files:1/call.wav!3 ")) << phone.heard;
+    EXPECT_TRUE(hasPitch(late, kTheirVoice));
+}
+
 }  // namespace
 }  // namespace Orvane::Recording
