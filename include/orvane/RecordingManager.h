@@ -93,7 +93,8 @@ public:
     virtual int setHandler(RecorderHandle recorder, RecordingHandler* handler) = 0;
 
     /// One file for both sides; with `separateStreams` two, which have "_local" and "_remote"
-    /// before the extension. What was in files of these names is lost. A file holds 37 hours.
+    /// before the extension. What was in files of these names is lost, and a recorder that still
+    /// has them ends. A file holds 37 hours.
     virtual RecorderHandle createRecorder(const orv::string& fileName, bool separateStreams) = 0;
     virtual int addConversationToRecorder(RecorderHandle recorder, unsigned int conversation) = 0;
     virtual int removeConversationFromRecorder(RecorderHandle recorder,

@@ -82,6 +82,9 @@ bool RecordingManagerInterface::open(RecorderHandle handle, Recorder& recorder) 
     if (recorder.id >= 0) return true;
     if (!engine()) return false;
     endFinishing([&](const Recorder& other) { return other.file == recorder.file; });
+    for (auto& [olderHandle, older] : mRecorders) {  // two would spoil each other's file
+        if (older.file == recorder.file) abort(olderHandle, older);
+    }
     const int id = engine()->newNumber();
     if (engine()->file->CreateFileRecorder(id, recorder.file, *this, recorder.separate) != 0) {
         return false;
@@ -165,12 +168,14 @@ void RecordingManagerInterface::onMediaStackStopping() {
         if (recorder.id >= 0) engine()->file->FinishFileRecorder(recorder.id);
     }
     endFinishing([](const Recorder&) { return true; });
-    for (auto& [handle, recorder] : mRecorders) {
-        if (recorder.id < 0) continue;
-        close(recorder);
-        fireStopped(handle, RecordingStopReason_Unknown);
-        fireFilenames(handle, recorder, true);
-    }
+    for (auto& [handle, recorder] : mRecorders) abort(handle, recorder);
+}
+
+void RecordingManagerInterface::abort(RecorderHandle handle, Recorder& recorder) {
+    if (recorder.id < 0) return;
+    close(recorder);
+    fireStopped(handle, RecordingStopReason_Unknown);
+    fireFilenames(handle, recorder, true);
 }
 
 int RecordingManagerInterface::addConversationToRecorder(RecorderHandle recorder,

@@ -76,7 +76,7 @@ private:
     struct Recorder {
         std::string file;
         bool separate = false;
-        int id = -1;  ///< the engine's; -1: it does not have it
+        int id = -1;                   ///< the engine's; -1: it does not have it
         std::set<unsigned int> calls;  ///< also while the engine does not have it
         bool startsWhenAllowed = false;
         RecordingStreamError error = RecordingStreamError_None;
@@ -101,6 +101,8 @@ private:
     bool open(RecorderHandle handle, Recorder& recorder);
     void start(RecorderHandle handle, Recorder& recorder);
     void close(Recorder& recorder);
+    /// Closes it though nobody has asked for that.
+    void abort(RecorderHandle handle, Recorder& recorder);
     /// Tells of the files of those destroyed recorders that `which` names.
     template <typename Which>
     void endFinishing(const Which& which);

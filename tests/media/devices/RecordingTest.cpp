@@ -197,5 +197,21 @@ TEST(Recording, KeepsItsCallsUntilItsFolderIsThere) {
     EXPECT_TRUE(hasPitch(late, kTheirVoice));
 }
 
+TEST(Recording, TakesTheFileOfAnother) {
+    RecordedPhone phone;
+    const std::string file = phone.folder / "call.wav";
+    phone.recordings->stopRecorder(phone.record(file, false));
+    const RecorderHandle second = phone.record(file, false);
+    EXPECT_TRUE(phone.hears("stopped:1/0 files:1/call.wav!3 ")) << phone.heard;
+    phone.drive([end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200)] {
+        return std::chrono::steady_clock::now() > end;
+    });
+    phone.recordings->destroyRecorder(second);
+    EXPECT_TRUE(phone.hears("files:2/call.wav!3 ")) << phone.heard;
+    phone.recordings->destroyRecorder(1);
+    EXPECT_TRUE(phone.hears("files:2/call.wav!3 files:1/call.wav!3 ")) << phone.heard;
+    EXPECT_TRUE(hasPitch(file, kTheirVoice));
+}
+
 }  // namespace
 }  // namespace Orvane::Recording
