@@ -32,6 +32,11 @@ void StreamLine::connect(const XmppConnectionTcpClient::Target& target) {
 
 void StreamLine::drop() {
     flush();
+    if (mConnection) mConnection->finish();
+    release();
+}
+
+void StreamLine::release() {
     mTls.reset();
     mZlib.reset();
     mUnpackTimer.cancel();
@@ -49,11 +54,9 @@ void StreamLine::drop() {
 
 void StreamLine::close() {
     flush();
-    if (mTls) {
-        mTls->close();
-        flushTls();
-    }
-    drop();
+    // The server closes when it has handled everything. With the line half closed before, some can
+    // no longer answer, as ejabberd, and forget all that they have yet to handle.
+    release();
 }
 
 // ---- Out

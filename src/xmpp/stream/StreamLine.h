@@ -56,7 +56,7 @@ public:
     void encrypt(std::shared_ptr<resip::BaseSecurity> security, const std::string& host,
                  std::function<bool(resip::TlsConnectionInfo&)> onCertificate);
     void compress();
-    /// Has TLS say goodbye as well.
+    /// Behind the end of the stream: leaves it to the server to close the connection.
     void close();
     /// Lets go of the connection. What was written still goes out; the owner hears nothing.
     void drop();
@@ -71,6 +71,7 @@ public:
     std::uint64_t bytesOut() const { return mBytesOut; }
 
 private:
+    void release();
     // XmppConnectionTcpClient::Handler
     void onConnected() override { mOwner.onLineOpen(); }
     void onReceived(std::string_view bytes) override;

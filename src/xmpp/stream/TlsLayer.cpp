@@ -122,11 +122,6 @@ bool TlsLayer::write(std::string_view plain) {
     return true;
 }
 
-void TlsLayer::close() {
-    ERR_clear_error();
-    SSL_shutdown(mSession.get());
-}
-
 std::string TlsLayer::takeOutput() {
     BIO* const out = SSL_get_wbio(mSession.get());
     char* bytes = nullptr;

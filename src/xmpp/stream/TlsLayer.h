@@ -25,8 +25,6 @@ public:
     Result read(std::string_view encrypted, std::string& plain);
     /// Only once it is secure.
     bool write(std::string_view plain);
-    /// Says goodbye.
-    void close();
     /// What is to be sent.
     std::string takeOutput();
 

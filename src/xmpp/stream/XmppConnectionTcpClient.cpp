@@ -388,7 +388,7 @@ void XmppConnectionTcpClient::flush() {
     if (!mUnsent.empty()) return;
     if (mIsFinishing) {
         ::shutdown(mSocket, SHUT_WR);
-    } else {
+    } else if (mHandler) {
         mHandler->onSent();
     }
 }
@@ -417,7 +417,7 @@ void XmppConnectionTcpClient::finish() {
 
 void XmppConnectionTcpClient::retire() {
     mHandler = nullptr;
-    finish();
+    if (!mReader) close();
 }
 
 void XmppConnectionTcpClient::end(StreamEnd::Reason reason) {
