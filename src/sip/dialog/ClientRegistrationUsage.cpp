@@ -228,9 +228,10 @@ void ClientRegistrationUsage::onSuccess(const SipMessage& response) {
     mReplaced.clear();
     mPeriodRaised = false;
     keepFlow(response);
-    if (response.isWellFormed(h_ServiceRoutes)) {
-        dialogSet().profile()->setServiceRoute(response.header(h_ServiceRoutes));
-    }
+    // RFC 3608 5: a server that names no route wants none, as when another has taken over.
+    dialogSet().profile()->setServiceRoute(response.isWellFormed(h_ServiceRoutes)
+                                               ? response.header(h_ServiceRoutes)
+                                               : ParserContainer<NameAddr>());
     dialogSet().profile()->setPublicGruu(gruuIn(response, *dialogSet().profile()));
     if (handler()) handler()->onSuccess(handle(), response);
 }

@@ -141,6 +141,22 @@ TEST_F(RegistrationTest, LastsAsLongAsTheRegistrarSays) {
     }
 }
 
+/// Otherwise calls go on to a server that has been replaced.
+TEST_F(RegistrationTest, NamesTheRouteOfTheLastAnswerAlone) {
+    auto request = beginRegistration();
+    for (const std::size_t routes : {1, 0}) {
+        ASSERT_TRUE(request);
+        auto response = makeResponse(*request, 200);
+        if (routes) response->header(h_ServiceRoutes).push_back(NameAddr("<sip:192.0.2.1;lr>"));
+        registration = {};
+        registrar.stack.send(std::move(response), &registrar);
+        ASSERT_TRUE(drive({&alice}, [&] { return registration.isValid(); }));
+        EXPECT_EQ(alice.profile->getServiceRoute().size(), routes);
+        registration->requestRefresh();
+        request = hear();
+    }
+}
+
 TEST_F(RegistrationTest, TellsItsPasswordToOneServerAlone) {
     alice.profile->setDigestCredential("example.com", "alice", "secret");
     const Data port(registrar.transport->port());
