@@ -279,7 +279,8 @@ void ClientRegistrationUsage::scheduleRefresh(std::uint32_t granted) {
     const std::uint32_t most = dialogSet().profile()->getDefaultMaxRegistrationTime();
     if (most) granted = std::min(granted, most);
     mExpiresAtMs = Clock::monoMs() + std::min<std::uint64_t>(granted, kLongestSeconds) * 1000;
-    startTimer(kRefresh, refreshAfterMs(granted));
+    // Whoever grants more may not be our registrar any more by then.
+    startTimer(kRefresh, refreshAfterMs(std::min(granted, mRequestedExpires)));
 }
 
 bool ClientRegistrationUsage::waitToRetry(const SipMessage& response) {

@@ -141,6 +141,18 @@ TEST_F(RegistrationTest, LastsAsLongAsTheRegistrarSays) {
     }
 }
 
+/// Or one false answer would keep the phone away from its registrar for good.
+TEST_F(RegistrationTest, IsRenewedWhenItWantsAndNotYearsLater) {
+    const auto request = beginRegistration();
+    ASSERT_TRUE(request);
+    auto response = makeResponse(*request, 200);
+    response->header(h_Expires).setNumber(100'000'000);
+    registrar.stack.send(std::move(response), &registrar);
+    ASSERT_TRUE(drive({&alice}, [&] { return registration.isValid(); }));
+    Clock::skip(std::uint64_t{1000} * alice.profile->getDefaultRegistrationTime());
+    EXPECT_TRUE(hear());
+}
+
 /// Otherwise calls go on to a server that has been replaced.
 TEST_F(RegistrationTest, NamesTheRouteOfTheLastAnswerAlone) {
     auto request = beginRegistration();
