@@ -7,7 +7,7 @@ namespace Orvane {
 namespace SipAccount {
 namespace {
 
-/// Some routers show another port for each request.
+/// Some routers show another port for each request, and some callees ask for passwords.
 constexpr std::uint64_t kPauseMs = 30'000;
 
 }  // namespace
@@ -26,9 +26,11 @@ resip::DumFeature::ProcessingResult ServerWatch::process(resip::Message* message
         const resip::Via& via = response->header(resip::h_Vias).front();
         const Origin origin{via.received(), via.rport()};
         mAccount.stack()->serverHosts().noteAnswer(response->getSource());
-        const bool isAccepted = response->header(resip::h_StatusLine).statusCode() / 100 == 2;
+        const int code = response->header(resip::h_StatusLine).statusCode();
         if (response->method() == resip::REGISTER) {
-            if (isAccepted) onRegistered(response->getSource(), origin);
+            if (code / 100 == 2) onRegistered(response->getSource(), origin);
+        } else if (code == 401 || code == 407) {
+            onUnansweredChallenge(*response);
         } else if (response->getSource() == mServer && origin.port > 0) {
             onAnswer(origin);
         }
@@ -57,11 +59,26 @@ void ServerWatch::onRegistered(const resip::Tuple& server, const Origin& origin)
     mOrigin = origin.port > 0 ? std::optional(origin) : std::nullopt;
 }
 
+/// The server's name may lead to another one now, whose realm we do not know yet. Its
+/// registrar alone can vouch for that, since whoever is called can ask in any realm.
+void ServerWatch::onUnansweredChallenge(const resip::SipMessage& challenge) {
+    if (!mAccount.isServerHost(challenge.getSource().addressText()) || !mayRegister()) return;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "the server asks for a password that we do not give, registering anew mHandle="
+               << mAccount.handle());
+    mAccount.requestRegistrationRefresh(0);
+}
+
+bool ServerWatch::mayRegister() {
+    const std::uint64_t now = resip::Clock::monoMs();
+    if (now < mNextAtMs) return false;
+    mNextAtMs = now + kPauseMs;
+    return true;
+}
+
 void ServerWatch::onAnswer(const Origin& origin) {
     if (!mOrigin || mOrigin->isSameAs(origin) || (mOther && mOther->isSameAs(origin))) return;
-    const std::uint64_t now = resip::Clock::monoMs();
-    if (now < mNextAtMs) return;
-    mNextAtMs = now + kPauseMs;
+    if (!mayRegister()) return;
     mOther = origin;
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "the server sees us at port "

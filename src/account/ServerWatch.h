@@ -15,8 +15,8 @@ namespace SipAccount {
 class SipAccountImpl;
 
 /// Sees in the answers to any request that nobody can reach the account any more, though it is
-/// registered: a router on the way has given it another address, or its server is silent. Then the
-/// account registers anew. On the way into the dialog layer.
+/// registered: a router on the way has given it another address, or its server is silent or another
+/// one now. Then the account registers anew. On the way into the dialog layer.
 class ServerWatch final : public resip::DumFeature {
 public:
     ServerWatch(resip::DialogUsageManager& dum, SipAccountImpl& account)
@@ -35,6 +35,9 @@ private:
     void onSilence(const resip::SipMessage& timeout);
     void onRegistered(const resip::Tuple& server, const Origin& origin);
     void onAnswer(const Origin& origin);
+    void onUnansweredChallenge(const resip::SipMessage& challenge);
+    /// Not twice within a short time. True counts as done.
+    bool mayRegister();
 
     SipAccountImpl& mAccount;
     resip::Tuple mServer;           ///< that took the last REGISTER

@@ -428,6 +428,22 @@ TEST(Registration, FollowsARouterThatHasForgottenIt) {
     EXPECT_GT(registrar.requests().size(), registered);
 }
 
+/// Its name leads to another server now, and only the registrar there can vouch for the realm.
+TEST(Registration, AsksTheRegistrarWhenItsServerHasAnotherRealm) {
+    ScriptedRegistrar registrar;
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    registrar.answer(resip::OPTIONS, 401);
+    for (int i = 0; i < 2; ++i) {
+        account.onWorker([&] { account->sendOptionsRequest("sip:bob@example.com"); });
+        account.awaitStatus(Status::Status_Registered, 2, 2000);
+        account.passTime(1000);
+    }
+    EXPECT_EQ(registrar.requests().size(), 2u) << "at once, but not twice in 30 seconds";
+}
+
 /// Answers each request with 200 and hangs up: at once, or when it is told to.
 class HastyRegistrar {
 public:
