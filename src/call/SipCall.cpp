@@ -523,6 +523,8 @@ void SipCall::onRequested(recon::ParticipantHandle participant, const SipMessage
     wishes.media = asking.wishes.media;
     wishes.configured = asking.wishes.configured;
     wishes.bestEffortMediaEncryption = asking.wishes.bestEffortMediaEncryption;
+    // Whoever is called could otherwise learn who calls, by sending him on.
+    wishes.isAnonymous = asking.wishes.isAnonymous;
     if (!wishes.bestEffortMediaEncryption) mProtection = asking.mProtection;
     mCurrent = {participant, 0, LegPurpose::First};
     addLeg(mCurrent);
@@ -549,6 +551,7 @@ void SipCall::acceptTransferRequest() {
     enter(State::Calling, describeOutgoing());
     if (mState != State::Calling) return;
     const ForcedCodecs forced(mBridge.mediaStack()->codecs(), wishes.media);
+    mBridge.setAnonymous(mCurrent.participant, wishes.isAnonymous);
     mBridge.answerParticipant(mCurrent.participant, mediaSettings());
 }
 

@@ -371,6 +371,11 @@ void ConversationManager::answerParticipant(ParticipantHandle participant,
     forLeg(found, "reject", [](auto& leg) { leg.reject(500); });  // nobody waits in vain
 }
 
+void ConversationManager::setAnonymous(ParticipantHandle participant, bool isAnonymous) {
+    forLeg(getRemoteParticipant(participant), "setAnonymous",
+           [&](auto& leg) { leg.set().setAnonymous(isAnonymous); });
+}
+
 void ConversationManager::rejectParticipant(ParticipantHandle participant, unsigned statusCode) {
     forLeg(getRemoteParticipant(participant), "reject", [&](auto& leg) { leg.reject(statusCode); });
 }

@@ -126,6 +126,8 @@ public:
     /// Takes the call, the peer's new media, or the call that a transfer asks for.
     virtual void answerParticipant(ParticipantHandle participant,
                                    const CallMediaSettings& settings);
+    /// Before `answerParticipant`, for the call that a transfer asks for: whether that hides us.
+    void setAnonymous(ParticipantHandle participant, bool isAnonymous);
     virtual void rejectParticipant(ParticipantHandle participant, unsigned statusCode);
     /// The peer of a call that stands waits for the decision about its new media: see
     /// `onParticipantMediaChangeRequested`.

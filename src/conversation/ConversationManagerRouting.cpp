@@ -301,6 +301,7 @@ RemoteParticipant& ConversationManager::takeReferral(const SipMessage& refer,
 
 void ConversationManager::followReferral(RemoteParticipant& leg, const SipMessage& refer) {
     Invitation invitation;
+    invitation.options.anonymous = leg.set().isAnonymous();
     invitation.refer = std::make_shared<SipMessage>(refer);
     auto call = std::make_unique<RemoteParticipantDialogSet>(*this, 0, leg.set().profile(),
                                                              std::move(invitation));

@@ -75,6 +75,10 @@ public:
     void invite();
     /// The dialog layer owns the set from now on; when it refuses the call, the set is gone.
     void invite(const resip::SdpContents& offer);
+    /// Whether the peer does not hear who calls.
+    bool isAnonymous() const noexcept { return mInvitation.options.anonymous; }
+    /// Before `invite`.
+    void setAnonymous(bool isAnonymous) { mInvitation.options.anonymous = isAnonymous; }
     /// Tells the one who asked for this call that it is not made.
     void refuseReferral(unsigned code);
     void onRedirectReceived(const resip::SipMessage& response);

@@ -46,6 +46,22 @@ protected:
     Using<CallingPerson> alice{"alice", 1000.0}, bob{"bob", 440.0}, carol{"carol", 2000.0};
 };
 
+/// Whoever is called must not learn by a transfer who hides his number.
+TEST_F(ThreePeople, AnAnonymousCallerIsTransferred) {
+    bob->on["refer"] = [&](auto) {
+        bob->calls->acceptIncomingTransferRequest(bob->transfer.transferTargetConversation);
+    };
+    const auto call = bob->calls->createConversation(bob->account);
+    bob->calls->addParticipant(call, alice->uri.c_str());
+    bob->calls->setAnonymousMode(call, 1);
+    bob->calls->start(call);
+    ASSERT_TRUE(talk(*bob, *alice)) << said();
+    alice->calls->transfer(alice->latest, carol->uri.c_str());
+    ASSERT_TRUE(until([&] { return carol->count("called") > 0; })) << said();
+    EXPECT_EQ(std::string(carol->offered.sipMessage).find("bob"), std::string::npos)
+        << carol->offered.sipMessage;
+}
+
 TEST_F(ThreePeople, BobIsSentToCarol) {
     bob->on["refer"] = [&](auto) {
         bob->calls->acceptIncomingTransferRequest(bob->transfer.transferTargetConversation);
