@@ -30,6 +30,11 @@ XmppPrivacyImpl::XmppPrivacyImpl(Xmpp::Stream& stream,
     mPushes = mStream.serve("query", kPrivacy, [this](const Element& iq) {
         if (iq.attribute("type") != "set" || !mStream.isOwn(iq)) return false;
         mStream.send(Xmpp::answerTo(iq));
+        // Whom he blocks meanwhile, here or on another device, has to be in the list of ours that
+        // counts in place of his.
+        const std::string& name = iq.child("query", kPrivacy).child("list").attribute("name");
+        const bool isOurs = name == kInvisible || name == kDenyPresenceIn;
+        if (!isOurs && (mIsInvisible || mBlocksIncoming)) update();
         return true;
     });
 }

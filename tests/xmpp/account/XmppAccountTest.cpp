@@ -367,6 +367,14 @@ TEST_F(XmppAccountTest, InvisibleAndBackWithTheUsersOwnListUntouched) {
         [&] { return ask("get", "").find("<active name='invisible'/>") != std::string::npos; }));
     EXPECT_THAT(ask("get", "<list name='invisible'/>"), testing::HasSubstr("carol@example.test"));
     EXPECT_FALSE(isSeen());
+    // So does whom she blocks only now.
+    ask("set",
+        "<list name='mine'><item type='jid' value='dave@example.test' action='deny' "
+        "order='1'/></list>");
+    EXPECT_TRUE(alice.until([&] {
+        return ask("get", "<list name='invisible'/>").find("dave@example") != std::string::npos;
+    }));
+    ask("set", list);
 
     alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Away, "");
     EXPECT_TRUE(bob.until(isSeen));
