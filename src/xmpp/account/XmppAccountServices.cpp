@@ -128,7 +128,7 @@ void XmppAccountImpl::publishCannedPresence(XmppRoster::XmppCannedStatus status,
                                             const orv::string& note) {
     if (!mStream) return;
     if (status != XmppRoster::XmppCannedStatus_Invisible) {
-        mPrivacy->setInvisible(false);
+        mPrivacy->endInvisibility();
         const auto published = XmppRoster::cannedStatusToPresence(status);
         return publishPresence(published.type, note, published.general, published.specific, {});
     }
@@ -137,8 +137,8 @@ void XmppAccountImpl::publishCannedPresence(XmppRoster::XmppCannedStatus status,
             return fireError(
                 "server doesn't support privacy when publishing XmppCannedStatus_Invisible");
         }
-        mIsPresencePublished = false;  // nothing else may show us
-        mPrivacy->setInvisible(true);
+        // From now on nothing else may show us.
+        mPrivacy->goInvisible(std::exchange(mIsPresencePublished, false));
     });
 }
 

@@ -44,14 +44,21 @@ void XmppPrivacyImpl::addPrivacyItem(Element item) {
     if (std::none_of(mItems.begin(), mItems.end(), isSame)) mItems.push_back(std::move(item));
 }
 
-void XmppPrivacyImpl::setInvisible(bool on) {
-    if (on) {
-        mStream.send(Element("presence").set("type", "unavailable"));
-    } else if (!mIsInvisible) {
-        return;
-    }
-    mIsInvisible = on;
+void XmppPrivacyImpl::goInvisible(bool wasSeen) {
+    mOwesGoodbye = !wasSeen;
+    if (wasSeen) sayGoodbye();
+    mIsInvisible = true;
     update();
+}
+
+void XmppPrivacyImpl::endInvisibility() {
+    if (!mIsInvisible) return;
+    mIsInvisible = false;
+    update();
+}
+
+void XmppPrivacyImpl::sayGoodbye() {
+    mStream.send(Element("presence").set("type", "unavailable"));
 }
 
 void XmppPrivacyImpl::setBlockIncomingPresence(bool on) {
@@ -111,6 +118,7 @@ void XmppPrivacyImpl::activate(const std::string& name, std::vector<Element> rul
         ask("set", Element("active").set("name", name), [this](const Element&) {
             // Online for the server, and for nobody else.
             if (mIsInvisible) {
+                if (std::exchange(mOwesGoodbye, false)) sayGoodbye();
                 mStream.send(Element("presence").add(Element("priority").setText("0")));
             }
         });

@@ -22,12 +22,16 @@ public:
     /// same changes nothing.
     void addPrivacyItem(Xmpp::Element item);
 
-    /// Goes offline for everybody at once, and stays so if the server refuses. To be seen again,
-    /// publish a presence.
-    void setInvisible(bool on);
+    /// Goes offline for everybody at once, and stays so if the server refuses. Contacts who have
+    /// not seen us yet hear no goodbye, which would tell them that we have come; rooms do. To be
+    /// seen again, end it and publish a presence.
+    void goInvisible(bool wasSeen);
+    void endInvisibility();
+    bool isInvisible() const { return mIsInvisible; }
     void setBlockIncomingPresence(bool on);
 
 private:
+    void sayGoodbye();
     void update();
     void withUsersRules(std::function<void(const std::vector<Xmpp::Element>&)> then);
     std::vector<Xmpp::Element> rules(const std::vector<Xmpp::Element>& usersRules) const;
@@ -40,6 +44,7 @@ private:
     Xmpp::Subscription mPushes;
     std::vector<Xmpp::Element> mItems;
     bool mIsInvisible = false;
+    bool mOwesGoodbye = false;  ///< to the rooms, once the list keeps it from contacts
     bool mBlocksIncoming = false;
     std::string mActive;           ///< which of ours the server was told to obey; "" for none
     std::shared_ptr<int> mLatest;  ///< the change that is under way; an older one ends where it is

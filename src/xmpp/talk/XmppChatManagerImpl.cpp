@@ -233,7 +233,10 @@ void XmppChatManagerImpl::end(XmppChatHandle handle, ChatEndReason reason) {
     XmppChatInfo* const chat = find(handle);
     if (!chat) return;
     const bool isTold = reason == ChatEndReason_UserTerminatedRemotely;
-    if (isValid(*chat) && !isTold && mAccount.isConnected()) sendState(*chat, "gone");
+    if (isValid(*chat) && !isTold && mAccount.isConnected() &&
+        (tellsOfItself() || !chat->lastState.empty())) {
+        sendState(*chat, "gone");
+    }
     mStarted.erase({chat->peer.bare(), handle});
     if (!chat->outgoing.isEmpty()) mEnded.emplace_back(handle, std::move(chat->outgoing));
     if (mEnded.size() > kMostEnded) mEnded.pop_front();
@@ -414,9 +417,16 @@ void XmppChatManagerImpl::tellError(XmppChatHandle chat, XmppChatMessageHandle r
         MessageDeliveryErrorEvent{refused, MessageDeliveryStatus_Error, message.attribute("from")});
 }
 
+/// Whoever is invisible would show that he is there, with each receipt and with each goodbye to
+/// somebody to whom he has said nothing.
+bool XmppChatManagerImpl::tellsOfItself() const {
+    return !mAccount.privacy().isInvisible();
+}
+
 void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& message) {
     const std::string& id = message.attribute("id");
-    if (mUsesReceipts && message.child("request", kReceipts) && !id.empty()) {
+    const bool isAsked = mUsesReceipts && message.child("request", kReceipts) && !id.empty();
+    if (isAsked && tellsOfItself()) {
         Element answer = messageTo(chat);
         answer.set("to", message.attribute("from"));
         answer.add(Element("received", kReceipts).set("id", id));
@@ -519,7 +529,7 @@ bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
                "XmppChatManagerImpl::handleMessage(): from=" << message.attribute("from")
                                                              << " got empty message ID");
     }
-    if (mIsLegacy && std::erase(chat.wantedEvents, "delivered")) {
+    if (mIsLegacy && tellsOfItself() && std::erase(chat.wantedEvents, "delivered")) {
         sendEvent(chat, "delivered", content.id);
     }
     if (isRepeated(message, content)) return false;

@@ -92,6 +92,7 @@ private:
     bool takeLateError(const Xmpp::Element& message);
     void tellError(XmppChatHandle chat, XmppChatMessageHandle refused,
                    const Xmpp::Element& message);
+    bool tellsOfItself() const;
     void takeReceipts(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeDelivery(const XmppChatInfo& chat, const Xmpp::Element& message,
                       const std::string& id);

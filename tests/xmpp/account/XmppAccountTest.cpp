@@ -405,6 +405,33 @@ TEST_F(XmppAccountTest, InvisibleAndBackWithTheUsersOwnListUntouched) {
     EXPECT_TRUE(obeys("deny-presence-in"));
     const auto withoutId = [](std::string xml) { return xml.substr(xml.find("<query")); };
     EXPECT_EQ(withoutId(ask("get", "<list name='mine'/>")), withoutId(before));
+
+    // Who is invisible from the start is not heard at all, not even by a goodbye.
+    int heard = 0;
+    Xmpp::Subscription listening;
+    bob.onWorker([&](auto& account) {
+        listening = account.stream()->onPresence(
+            Xmpp::Stream::Order::Everybody, [&](const Xmpp::Element& presence) {
+                heard += presence.attribute("from") == "alice@example.test/tablet";
+                return false;
+            });
+    });
+    Watching tablet("alice", server.port);
+    tablet.settings.resource = "tablet";
+    tablet.settings.publishInitialPresenceAsAvailable = false;
+    ASSERT_TRUE(tablet.enable());
+    tablet.accounts->publishCannedPresence(tablet.account, XmppRoster::XmppCannedStatus_Invisible,
+                                           "");
+    EXPECT_TRUE(tablet.until([&] {
+        bool isOnline = false;
+        tablet.onWorker(
+            [&](auto& account) { isOnline = account.roster().self().online.contains("tablet"); });
+        return isOnline;
+    }));
+    bob.onWorker([&](auto&) {
+        listening.reset();
+        EXPECT_EQ(heard, 0);
+    });
 }
 
 /// Another server, elsewhere.test, which may write whatever it likes (XEP-0114).

@@ -3,6 +3,7 @@
 #include <orvane/XmppIMCommandManager.h>
 
 #include "base/Tuple.h"
+#include "xmpp/Ejabberd.h"
 #include "xmpp/Relay.h"
 #include "xmpp/TestXmppPhone.h"
 
@@ -110,6 +111,37 @@ private:
         return 0;
     }
 };
+
+TEST_F(XmppChatTest, NothingShowsWhoIsInvisible) {
+    if (!Xmpp::Ejabberd::isInstalled()) GTEST_SKIP() << "needs ejabberd, and root";
+    Xmpp::Ejabberd server;
+    for (const bool isLegacy : {false, true}) {
+        ChatPhone alice("alice", server.port, isLegacy), bob("bob", server.port, isLegacy);
+        ASSERT_TRUE(alice.enable() && bob.enable());
+        alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Invisible,
+                                              "");
+        std::string address;
+        ASSERT_TRUE(alice.until([&] {
+            bool isInvisible = false;
+            alice.onWorker([&](auto& account) {
+                isInvisible = account.privacy().isInvisible();
+                address = account.stream()->address().text();
+            });
+            return isInvisible;
+        }));
+        const auto chat = bob.chats->createChat(bob.account);
+        bob.chats->addParticipant(chat, address.c_str());
+        bob.chats->start(chat);
+        bob.chats->sendMessage(chat, "Are you there?", "", "");
+        ASSERT_TRUE(alice.until([&] { return bob.phone->process(1), alice.messages.size() == 1; }));
+        alice.chats->end(alice.chat);
+        alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Away, "");
+        const auto second = bob.chats->sendMessage(chat, "And now?", "", "");
+        ASSERT_TRUE(bob.until([&] { return alice.phone->process(1), !bob.delivered.empty(); }));
+        EXPECT_EQ(bob.delivered, std::vector<unsigned int>{second}) << isLegacy;
+        EXPECT_TRUE(bob.ended.empty()) << isLegacy;
+    }
+}
 
 TEST_F(XmppChatTest, TwoPeopleTalk) {
     for (const bool isLegacy : {true, false}) {
