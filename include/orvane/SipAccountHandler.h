@@ -37,7 +37,7 @@ struct SipAccountStatusChangedEvent {
         /// Tries again in `failureRetryAfterSecs`. That no connection can be made is only reported
         /// at the fourth attempt, some 20 seconds later; after a minute, where a port does not
         /// speak TLS.
-        /// A server that calls a password wrong which it has accepted before, as it does while its
+        /// A server that refuses an account which it has accepted before, as it does while its
         /// database is away, is asked again after five minutes.
         Status_WaitingToRegister = 6,
         Status_Refreshing = 7,

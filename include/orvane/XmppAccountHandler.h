@@ -54,7 +54,9 @@ struct XmppTLSConnectionInfo {
 struct XmppAccountStatusChangedEvent {
     enum Status : int {
         Status_Connected = 1,
-        Status_Failure = 2,  ///< `errorCode` says why; it may try again, but not after 13 to 16
+        /// `errorCode` says why. It may try again, but after 13 to 16 only when it was connected
+        /// before; after a refused login in five minutes.
+        Status_Failure = 2,
         Status_Disconnected = 3,
         Status_Connecting = 4,
         Status_Disconnecting = 5,

@@ -294,9 +294,9 @@ bool AccountRegistration::reRegistersOn(const SipMessage& response) const {
 std::optional<unsigned> AccountRegistration::waitAfter(const SipMessage& response) {
     if (!response.isFromWire()) return waitAfterSilence(response);
     const auto seconds = waitAfterAnswer(response);
-    const bool isRefused = statusOf(response) == 401 || statusOf(response) == 407;
-    if (seconds || !isRefused || !mAnsweredAtMs) return seconds;
-    // It has accepted this password before. One whose database is away calls every password wrong.
+    if (seconds || !mAnsweredAtMs) return seconds;
+    // It has accepted this account before. One whose database is away calls every password wrong,
+    // or every user unknown; and who is to move to another server is refused by the old one first.
     const unsigned most = mAccount.getSettings().maximumRegistrationIntervalSeconds;
     return std::max(nextWait(), std::min(kPauseAfterRefusal, most));
 }

@@ -273,8 +273,8 @@ TEST(Registration, FollowsThePolicyForFailures) {
     }
 }
 
-/// A server whose database is away calls every password wrong.
-TEST(Registration, AsksAgainWhoHasAcceptedThePasswordBefore) {
+/// A server whose database is away calls every password wrong, or every user unknown.
+TEST(Registration, AsksAgainWhoHasAcceptedTheAccountBefore) {
     ScriptedRegistrar registrar;
     TestAccount account;
     SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
@@ -285,7 +285,8 @@ TEST(Registration, AsksAgainWhoHasAcceptedThePasswordBefore) {
     registrar.answer(resip::REGISTER, 401);
     account.onWorker([&] { account->requestRegistrationRefresh(0); });
     EXPECT_EQ(account.awaitStatus(Status::Status_WaitingToRegister).signalingStatusCode, 401u);
-    account.awaitStatus(Status::Status_WaitingToRegister, 2);
+    registrar.answer(resip::REGISTER, 404);
+    EXPECT_EQ(account.awaitStatus(Status::Status_WaitingToRegister, 2).signalingStatusCode, 404u);
     registrar.answer(resip::REGISTER, 200);
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 2).signalingStatusCode, 200u);
 }

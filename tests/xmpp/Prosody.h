@@ -50,13 +50,8 @@ public:
 
     Prosody() : Prosody(Options()) {}
     explicit Prosody(const Options& options) {
-        const auto pair = authority().issue({options.names, options.daysLeft});
-        mFolder.write("certificate.pem", pair.certificate.toString());
-        mFolder.write("key.pem", pair.key.toString());
-        for (const char* user : {"alice", "bob", "carol"}) {
-            mFolder.write("data/example%2etest/accounts/" + std::string(user) + ".dat",
-                          "return { [\"password\"] = \"secret\" };");
-        }
+        certify(options);
+        for (const char* user : {"alice", "bob", "carol"}) setPassword(user, "secret");
         const std::string& folder = mFolder.path();
         mConfiguration = mFolder.write("prosody.cfg.lua", R"(
 run_as_root = true
@@ -87,6 +82,16 @@ ssl = { key = ")" + folder + R"(/key.pem"; certificate = ")" + folder +
         resip::waitForPort(port);
     }
     void stop() { mProgram.reset(); }
+    /// From the next start on.
+    void certify(const Options& options) const {
+        const auto pair = authority().issue({options.names, options.daysLeft});
+        mFolder.write("certificate.pem", pair.certificate.toString());
+        mFolder.write("key.pem", pair.key.toString());
+    }
+    void setPassword(const std::string& user, const std::string& password) const {
+        mFolder.write("data/example%2etest/accounts/" + user + ".dat",
+                      "return { [\"password\"] = \"" + password + "\" };");
+    }
 
     std::string log() const {
         std::ifstream file(mFolder.path() + "/log");

@@ -25,6 +25,8 @@ using Reason = Xmpp::StreamEnd::Reason;
 constexpr std::uint64_t kFirstDelayMs = 2000;
 constexpr std::uint64_t kRetryStepMs = 5000;
 constexpr unsigned kMostSteps = 12;
+/// Servers ban an address after some wrong passwords within ten minutes.
+constexpr std::uint64_t kPauseAfterRefusalMs = 300'000;
 constexpr int kLongestResumptionSeconds = 600;
 /// Servers that send us to and fro get no more than these without a pause.
 constexpr unsigned kMostRedirects = 3;
@@ -232,6 +234,7 @@ void XmppAccountImpl::applySettings() {
     if (isOther) {
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "reset session data due to applySettings");
         mRetries = 0;
+        mHasSucceeded = false;
         mBoundResource.clear();
         mSeeOtherHost.clear();
         mRedirects = 0;
@@ -510,6 +513,7 @@ void XmppAccountImpl::onStreamReady(bool isResumed) {
 void XmppAccountImpl::connected(Status::Status status) {
     mState = State::Connected;
     mRetries = 0;
+    mHasSucceeded = true;
     mWindowTimer.cancel();
     mConnectTimer.cancel();
     mResumeUntil = 0;
@@ -612,8 +616,10 @@ void XmppAccountImpl::fail(const Xmpp::StreamEnd& end) {
     if (next == NextTry::Never) {
         mState = State::Failed;
     } else {
-        const auto steps = std::min(mRetries + 1, kMostSteps);
-        scheduleConnect(next == NextTry::AtOnce ? 0 : steps * kRetryStepMs + randomDelay());
+        const auto pauseMs = next == NextTry::MuchLater
+                                 ? kPauseAfterRefusalMs
+                                 : std::min(mRetries + 1, kMostSteps) * kRetryStepMs;
+        scheduleConnect(next == NextTry::AtOnce ? 0 : pauseMs + randomDelay());
     }
     report(Status::Status_Failure, code);
 }
@@ -623,8 +629,11 @@ XmppAccountImpl::NextTry XmppAccountImpl::nextTryAfter(const Xmpp::StreamEnd& en
         case Reason::TlsFailed:
         case Reason::CompressionFailed:
         case Reason::NoLoginMethod:
+            // What has worked will work again, once the server has a valid certificate.
+            return mHasSucceeded ? NextTry::Later : NextTry::Never;
         case Reason::LoginRefused:
-            return NextTry::Never;
+            // A server whose database is away calls every password wrong.
+            return mHasSucceeded ? NextTry::MuchLater : NextTry::Never;
         case Reason::BindRefused:
             mBoundResource.clear();
             return mSettings.fallbackOnResourceConflict ? NextTry::Later : NextTry::Never;

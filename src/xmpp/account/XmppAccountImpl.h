@@ -153,7 +153,7 @@ private:
     bool canResume(const Xmpp::StreamEnd& end) const;
     void waitToResume(XmppAccountErrorCode code);
     void fail(const Xmpp::StreamEnd& end);
-    enum class NextTry { Never, Later, AtOnce };
+    enum class NextTry { Never, MuchLater, Later, AtOnce };
     NextTry nextTryAfter(const Xmpp::StreamEnd& end);
     NextTry nextTryAt(const std::string& otherHost);
     NextTry nextTryAfterConflict();
@@ -192,7 +192,8 @@ private:
     State mState = State::Off;
     std::set<XmppAccountRestriction> mRestrictions{UserDisabledRestriction};
     std::set<NetworkTransport> mRestrictedTransports;
-    unsigned mRetries = 0;  ///< since the last success
+    unsigned mRetries = 0;        ///< since the last success
+    bool mHasSucceeded = false;  ///< with these settings
 
     // How to connect.
     std::string mHost;

@@ -223,6 +223,27 @@ TEST_F(XmppAccountTest, GivesUpOnAWrongPassword) {
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
 }
 
+/// It has been connected: a certificate that ran out, or a database that is away, is mended there.
+TEST_F(XmppAccountTest, ReturnsOnceTheServerIsInOrder) {
+    Prosody server;
+    TestXmppPhone alice("alice", server.port);
+    ASSERT_TRUE(alice.enable());
+    const auto meets = [&](int daysLeft, const char* password, XmppAccount::XmppAccountErrorCode code) {
+        server.stop();
+        Prosody::Options certificate;
+        certificate.daysLeft = daysLeft;
+        server.certify(certificate);
+        server.setPassword("alice", password);
+        server.start();
+        return alice.untilLater([&] { return alice.statuses.back().errorCode == code; });
+    };
+    EXPECT_TRUE(meets(-1, "secret", XmppAccount::TlsFailed));
+    EXPECT_TRUE(meets(1, "another", XmppAccount::AuthenticationFailed));
+    server.setPassword("alice", "secret");
+    resip::Clock::skip(200'000);
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
+}
+
 class Asking : public TestXmppPhone {
 public:
     using TestXmppPhone::TestXmppPhone;
