@@ -144,6 +144,7 @@ void SipEventManagerImpl::onRegistrationSuccess(
                << " overrideSourceIpForNAT64: " << event.overrideSourceIp
                << " continuity: " << event.continuity);
     if (event.continuity == SipAccount::Continuity::Unbroken) return;
+    std::uint32_t turnMs = 0;
     for (const auto handle : handles()) {
         attempt(handle, [&] {
             Subscription* const subscription = find(handle);
@@ -152,7 +153,7 @@ void SipEventManagerImpl::onRegistrationSuccess(
                 if (event.continuity == SipAccount::Continuity::HasMoved) tellNewContact(*peer);
                 return;
             }
-            const OwnSubscription& own = *subscription->own();
+            OwnSubscription& own = *subscription->own();
             if (!mOurs.contains(own.dialogs) || isEnding(own)) return;
             LOG_AT(Debug, LogSubsystem::SIP_EVENT,
                    "SipEventManagerImpl::onRegistrationSuccess(): recreate subscription with "
@@ -160,8 +161,13 @@ void SipEventManagerImpl::onRegistrationSuccess(
                        << handle << " (event: " << subscription->package
                        << ") as the contact header may have been updated "
                        << event.localContact.uri().text());
-            reset(*subscription);
-            start(*subscription);
+            if (turnMs) {
+                startAnewIn(turnMs, handle, own);
+            } else {
+                reset(*subscription);
+                start(*subscription);
+            }
+            turnMs += kTurnMs;
         });
     }
 }
@@ -281,7 +287,8 @@ void SipEventManagerImpl::end(Subscription& subscription, resip::SubscriptionEnd
         if (peer->server.isValid()) peer->server->end(reason, nullptr, retryAfter);
         return;
     }
-    const OwnSubscription& own = *subscription.own();
+    OwnSubscription& own = *subscription.own();
+    own.pause.reset();
     if (own.client.isValid()) return own.client->end();
     mRecords.erase(subscription.handle);  // it has not begun, or waits to begin again
 }
@@ -437,15 +444,23 @@ void SipEventManagerImpl::beginAgain(Subscription& subscription) {
     if (own.hastyEnds < 2) return attempt(handle, [&] { start(subscription); });
     const int doublings = std::min(own.hastyEnds - 2, 10);
     const int seconds = std::min(kFirstPauseSeconds << doublings, kMostRetrySeconds);
+    startAnewIn(static_cast<std::uint32_t>(seconds) * 1000, handle, own);
+}
+
+void SipEventManagerImpl::startAnewIn(std::uint32_t ms, SipEventSubscriptionHandle handle,
+                                      OwnSubscription& own) {
     own.pause = std::make_unique<resip::DeadlineTimer>(mAccount.phone()->getSdkReactor());
-    own.pause->expires_from_now(static_cast<std::uint32_t>(seconds) * 1000);
+    own.pause->expires_from_now(ms);
     own.pause->async_wait(this, 0, reinterpret_cast<void*>(std::uintptr_t{handle}));
 }
 
 void SipEventManagerImpl::onTimer(unsigned short, void* subscription) {
     const auto handle =
         static_cast<SipEventSubscriptionHandle>(reinterpret_cast<std::uintptr_t>(subscription));
-    attempt(handle, [&] { start(*find(handle)); });
+    attempt(handle, [&] {
+        reset(*find(handle));
+        start(*find(handle));
+    });
 }
 
 // ---- Subscriptions of peers

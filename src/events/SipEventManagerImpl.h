@@ -114,6 +114,7 @@ private:
     int retrySecondsAfter(const resip::SipMessage& response);
     int nextRetryInterval();
     void beginAgain(Subscription& subscription);
+    void startAnewIn(std::uint32_t ms, SipEventSubscriptionHandle handle, OwnSubscription& own);
     void onTimer(unsigned short, void* subscription) override;
     void takeBody(const Subscription& subscription, const resip::SipMessage& notify);
 

@@ -9,6 +9,10 @@ namespace SipEvent {
 
 class SipEventManagerImpl;
 
+/// Between the subscriptions of an account that is back. Servers shut out for minutes whoever sends
+/// many requests in a moment: all at once would lose the account again, each time anew.
+constexpr std::uint32_t kTurnMs = 500;
+
 #define EVENT_NAME(Event, name)                                        \
     inline std::ostream& operator<<(std::ostream& out, const Event&) { \
         return out << name;                                            \

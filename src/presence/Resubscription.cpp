@@ -1,7 +1,6 @@
 #include "Resubscription.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "base/Random.h"
 
@@ -57,10 +56,14 @@ void Resubscription::onEnded(SipAccountHandle account, SipEventSubscriptionHandl
         return forget(subscription);
     }
     Waiting& waiting = mWaiting[subscription];
-    waiting = {subscription, account, event.remoteAddress,
-               std::make_unique<resip::DeadlineTimer>(mReactor)};
-    waiting.timer->expires_from_now(static_cast<std::uint32_t>(
-        std::min<std::uint64_t>(within(settings, delayMs(event)), UINT32_MAX)));
+    waiting = {subscription, account, event.remoteAddress, nullptr};
+    resubscribeIn(within(settings, delayMs(event)), waiting);
+}
+
+void Resubscription::resubscribeIn(std::uint64_t ms, Waiting& waiting) {
+    waiting.timer = std::make_unique<resip::DeadlineTimer>(mReactor);
+    waiting.timer->expires_from_now(
+        static_cast<std::uint32_t>(std::min<std::uint64_t>(ms, UINT32_MAX)));
     waiting.timer->async_wait(this, 0, &waiting);
 }
 
@@ -72,11 +75,12 @@ void Resubscription::onCutOff(SipAccountHandle account, SipEventSubscriptionHand
 }
 
 void Resubscription::onAccountBack(SipAccountHandle account) {
-    std::vector<SipEventSubscriptionHandle> due;
-    for (const auto& [subscription, waiting] : mWaiting) {
-        if (waiting.account == account && !waiting.timer) due.push_back(subscription);
+    std::uint64_t turnMs = 0;
+    for (auto& [subscription, waiting] : mWaiting) {
+        if (waiting.account != account || waiting.timer) continue;
+        resubscribeIn(turnMs, waiting);
+        turnMs += SipEvent::kTurnMs;
     }
-    for (const auto subscription : due) resubscribe(subscription);
 }
 
 void Resubscription::onWatcher(SipAccountHandle account, const orv::string& address) {

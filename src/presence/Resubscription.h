@@ -53,6 +53,7 @@ private:
         std::unique_ptr<resip::DeadlineTimer> timer;  ///< null: until the account is back
     };
 
+    void resubscribeIn(std::uint64_t ms, Waiting& waiting);
     void onTimer(unsigned short, void* waiting) override {
         resubscribe(static_cast<const Waiting*>(waiting)->subscription);
     }

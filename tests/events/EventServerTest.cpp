@@ -4,7 +4,10 @@
 #include <orvane/SipEventPublicationManager.h>
 
 #include "Watcher.h"
+#include "account/ScriptedRegistrar.h"
 #include "account/SipAccountInterface.h"
+#include "base/Clock.h"
+#include "events/SipEventManagerInterface.h"
 #include "sip/Kamailio.h"
 
 namespace Orvane {
@@ -186,6 +189,24 @@ TEST_F(EventServerTest, StatesOutliveRegistrationsAndServers) {
     bob->accounts->disable(bob->account, false);
     EXPECT_TRUE(bob->until([&] { return !bob->isEnabled; }));
     EXPECT_EQ(bob->heard, "");
+}
+
+/// Servers shut out whoever sends many requests in a moment.
+TEST_F(EventServerTest, SubscriptionsReturnOneAfterTheOther) {
+    SipAccount::ScriptedRegistrar server;
+    Using<Watcher> alice("alice", "presence", server.port);
+    constexpr std::size_t kContacts = 6;
+    for (std::size_t i = 0; i < kContacts; ++i) {
+        alice->watch("sip:" + std::to_string(i) + "@127.0.0.1:" + std::to_string(server.port));
+    }
+    const auto haveBegun = [&](std::size_t count) {
+        return alice->until([&] { return server.requests(resip::SUBSCRIBE).size() >= count; });
+    };
+    ASSERT_TRUE(haveBegun(kContacts));
+    const auto backMs = resip::Clock::monoMs();
+    comeBack(*alice);
+    EXPECT_TRUE(haveBegun(2 * kContacts));
+    EXPECT_GE(resip::Clock::monoMs(), backMs + (kContacts - 1) * kTurnMs);
 }
 
 TEST_F(EventServerTest, OneSubscriptionWatchesAList) {

@@ -192,7 +192,7 @@ private:
     State mState = State::Off;
     std::set<XmppAccountRestriction> mRestrictions{UserDisabledRestriction};
     std::set<NetworkTransport> mRestrictedTransports;
-    unsigned mRetries = 0;        ///< since the last success
+    unsigned mRetries = 0;       ///< since the last success
     bool mHasSucceeded = false;  ///< with these settings
 
     // How to connect.

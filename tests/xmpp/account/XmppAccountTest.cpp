@@ -228,7 +228,8 @@ TEST_F(XmppAccountTest, ReturnsOnceTheServerIsInOrder) {
     Prosody server;
     TestXmppPhone alice("alice", server.port);
     ASSERT_TRUE(alice.enable());
-    const auto meets = [&](int daysLeft, const char* password, XmppAccount::XmppAccountErrorCode code) {
+    const auto meets = [&](int daysLeft, const char* password,
+                           XmppAccount::XmppAccountErrorCode code) {
         server.stop();
         Prosody::Options certificate;
         certificate.daysLeft = daysLeft;
