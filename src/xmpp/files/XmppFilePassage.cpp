@@ -3,14 +3,12 @@
 #include <openssl/sha.h>
 
 #include "XmppFileTransferManagerImpl.h"
-#include "xmpp/stream/DiscoInfo.h"
 
 namespace Orvane::XmppFileTransfer {
 namespace {
 
-constexpr std::uint32_t kPulseMs = 30'000;
-/// Each takes a minute more. A line may come back; a program that hangs does not.
-constexpr int kMostUnanswered = 5;
+/// Each takes a minute or more. A line may come back; a program that hangs does not.
+constexpr int kMostSilences = 5;
 
 unsigned int nextId() {  // of the worker
     static std::atomic<unsigned int> next{1};
@@ -27,25 +25,14 @@ XmppFilePassage::XmppFilePassage(XmppFileTransferManagerImpl& engine, Place plac
       mId(nextId()),
       mPlace(place),
       mSid(std::move(sid)),
-      mPeer(std::move(peer)),
-      mPulse(&engine.worker()) {}
+      mPeer(std::move(peer)) {}
 
-void XmppFilePassage::watchPeer() {
-    mPulse.expires_from_now(kPulseMs);
-    mPulse.async_wait(this, Pulse, nullptr);
-}
-
-void XmppFilePassage::onTimer(unsigned short, void*) {
-    if (isOver() || !mEngine.stream()) return;
-    Xmpp::Element iq("iq");
-    iq.set("type", "get").set("to", mPeer.text()).add(Xmpp::Element("query", Xmpp::kDiscoInfo));
-    ask(std::move(iq), [this](const Xmpp::Element& answer) {
-        const std::string condition = errorCondition(answer);
-        const bool isSilent = condition == "remote-server-timeout";
-        mSilentPulses = isSilent && isUpToPeer() ? mSilentPulses + 1 : 0;
-        const bool isThere = condition.empty() || (isSilent && mSilentPulses < kMostUnanswered);
-        isThere ? watchPeer() : end(FileTransferItemEndReason_BadConnection);
-    });
+void XmppFilePassage::takeSign(const Xmpp::Element& answer) {
+    const std::string condition = errorCondition(answer);
+    const bool isSilent = condition == "remote-server-timeout";
+    mSilences = isSilent && isUpToPeer() ? mSilences + 1 : 0;
+    const bool isThere = condition.empty() || (isSilent && mSilences < kMostSilences);
+    if (!isThere) end(FileTransferItemEndReason_BadConnection);
 }
 
 void XmppFilePassage::attempt(int type) {
@@ -57,7 +44,6 @@ void XmppFilePassage::attempt(int type) {
 void XmppFilePassage::end(FileTransferItemEndReason reason) {
     if (isOver()) return;
     mLife.reset();
-    mPulse.cancel();
     if (mEngine.stream()) takeLeave(reason);
     const bool isFailure = reason == FileTransferItemEndReason_BadFile ||
                            reason == FileTransferItemEndReason_BadConnection;

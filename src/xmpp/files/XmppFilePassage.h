@@ -13,7 +13,7 @@ class XmppFileTransferManagerImpl;
 
 /// One file between us and one resource of a peer, from the offer to its end: what the two ends
 /// have in common. It belongs to the account's engine, which lets go of it when it is over.
-class XmppFilePassage : protected FileStream::Handler, protected resip::DeadlineTimerHandler {
+class XmppFilePassage : protected FileStream::Handler {
 public:
     /// What the application knows it by.
     struct Place {
@@ -34,6 +34,9 @@ public:
 
     /// Tells the peer as far as he must know, and the engine. Only the first reason counts.
     void end(FileTransferItemEndReason reason);
+    /// The peer has been asked whether he is there. This ends when he has gone, and when he has long
+    /// been silent while only he could go on.
+    void takeSign(const Xmpp::Element& answer);
 
 protected:
     /// `side` and `fileName` are for the log: "sender".
@@ -41,9 +44,6 @@ protected:
                     std::string sid, Xmpp::Jid peer, const std::string& fileName);
     ~XmppFilePassage() = default;
 
-    /// From now on this ends when the peer has gone. Of strangers nobody else tells us. It also
-    /// ends when he has long been silent while only he could go on.
-    void watchPeer();
     /// Nothing but the peer's next word ends this: no deadline runs.
     virtual bool isUpToPeer() const = 0;
     /// Remembers that this FileTransferStreamType is tried.
@@ -62,9 +62,6 @@ protected:
     void openFile(FileStream::Direction direction, const std::filesystem::path& path,
                   std::uint64_t size);
 
-    enum Timer : unsigned short { Pulse, Deadline };
-    // resip::DeadlineTimerHandler
-    void onTimer(unsigned short id, void*) override;
     // FileStream::Handler
     void onProgress(int percent) override;
     void onFileError(const std::string& text) override;
@@ -84,8 +81,7 @@ private:
     const Place mPlace;
     const std::string mSid;
     const Xmpp::Jid mPeer;
-    resip::DeadlineTimer mPulse;
-    int mSilentPulses = 0;  ///< without an answer, one after the other
+    int mSilences = 0;  ///< one after the other
 };
 
 }  // namespace Orvane::XmppFileTransfer

@@ -33,9 +33,7 @@ XmppFileReceiver::XmppFileReceiver(XmppFileTransferManagerImpl& engine, Place pl
                       offer.name),
       mOffer(std::move(offer)),
       mUnanswered{std::move(request)},
-      mTimer(&engine.worker()) {
-    watchPeer();
-}
+      mTimer(&engine.worker()) {}
 
 void XmppFileReceiver::accept(const std::filesystem::path& path, int streamTypes) {
     if (mState != State::Offered || isOver()) return;
@@ -89,11 +87,10 @@ void XmppFileReceiver::takeLeave(FileTransferItemEndReason reason) {
 
 void XmppFileReceiver::arm(std::chrono::seconds time) {
     mTimer.expires_from_now(static_cast<std::uint32_t>(std::chrono::milliseconds(time).count()));
-    mTimer.async_wait(this, Deadline, nullptr);
+    mTimer.async_wait(this, 0, nullptr);
 }
 
-void XmppFileReceiver::onTimer(unsigned short id, void* data) {
-    if (id == Pulse) return XmppFilePassage::onTimer(id, data);
+void XmppFileReceiver::onTimer(unsigned short, void*) {
     if (mState == State::Accepted && mEngine.isReceivingFrom(peer())) return arm(kToBegin);
     LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
            mSide << "cancel due to " << (mState == State::FallingBack ? "fallback" : "connect")

@@ -8,7 +8,7 @@
 namespace Orvane::XmppFileTransfer {
 
 /// Answers the offer of a file, and stores it when it comes.
-class XmppFileReceiver final : public XmppFilePassage {
+class XmppFileReceiver final : public XmppFilePassage, private resip::DeadlineTimerHandler {
 public:
     /// `request` is what brought the offer.
     XmppFileReceiver(XmppFileTransferManagerImpl& engine, Place place, Xmpp::Element request,
@@ -47,7 +47,7 @@ private:
     void onBlockStored() override;
     void onProgress(int percent) override;
     // resip::DeadlineTimerHandler
-    void onTimer(unsigned short id, void*) override;
+    void onTimer(unsigned short, void*) override;
 
     const FileOffer mOffer;
     State mState = State::Offered;

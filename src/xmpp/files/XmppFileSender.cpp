@@ -22,7 +22,6 @@ XmppFileSender::XmppFileSender(XmppFileTransferManagerImpl& engine, Place place,
       mPath(std::move(path)) {}
 
 void XmppFileSender::offer() {
-    watchPeer();
     Xmpp::Stream* const stream = mEngine.stream();
     // A person has to decide. When we have given up by then, he must not wait for the file.
     const auto tooLate = [stream, close = request(inBand("close"))](const Element& answer) {

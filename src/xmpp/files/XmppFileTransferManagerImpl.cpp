@@ -26,6 +26,7 @@ constexpr std::size_t kMostOffers = 1000;
 constexpr std::size_t kLargestOffer = 64 << 10;  ///< in memory, where each waits for an answer
 constexpr std::size_t kLongestText = 1000;       ///< its name and its kind, which are kept longer
 constexpr std::size_t kMostEnded = 1000;
+constexpr std::uint32_t kPulseMs = 30'000;
 
 std::int64_t maxFileSize(const Xmpp::DiscoInfo& info) {
     std::int64_t size = 0;
@@ -59,7 +60,9 @@ void logHost(const char* origin, const StreamHost& host) {
 
 XmppFileTransferManagerImpl::XmppFileTransferManagerImpl(XmppAccount::XmppAccountImpl& account,
                                                          XmppFileTransferManagerInterface& module)
-    : XmppFeatureEngine(account, module), mUploads(account, module.phone(), *this) {}
+    : XmppFeatureEngine(account, module),
+      mPulse(&worker()),
+      mUploads(account, module.phone(), *this) {}
 
 XmppFileTransferManagerImpl::~XmppFileTransferManagerImpl() {
     mAccount.unregisterDiscoObserver(this);
@@ -127,6 +130,9 @@ void XmppFileTransferManagerImpl::cleanUp() {
         if (FileTransfer* const stopped = find(handle)) stopped->isStarting = false;
     }
     mUploads.cancelAll();
+    mPulse.cancel();
+    mHasPulse = false;
+    mAsked.clear();
     mSubscriptions.clear();
     mListening.reset();
     mProxy = mUploadService = {};
@@ -138,13 +144,46 @@ void XmppFileTransferManagerImpl::cleanUp() {
 void XmppFileTransferManagerImpl::takePresence(const Element& presence) {
     const Jid from(presence.attribute("from"));
     if (from.resource().empty() || presence.attribute("type") != "unavailable") return;
-    const auto endThose = [&](const auto passages) {
+    forPassages(from, [](XmppFilePassage& passage) {
+        passage.end(FileTransferItemEndReason_BadConnection);
+    });
+}
+
+template <typename Do>
+void XmppFileTransferManagerImpl::forPassages(const Jid& peer, Do what) {
+    const auto forThose = [&](const auto passages) {
         for (const auto& [id, passage] : passages) {
-            if (passage->peer() == from) passage->end(FileTransferItemEndReason_BadConnection);
+            if (passage->peer() == peer) what(*passage);
         }
     };
-    endThose(mReceivers);
-    endThose(mSenders);
+    forThose(mReceivers);
+    forThose(mSenders);
+}
+
+void XmppFileTransferManagerImpl::watchPeers() {
+    if (std::exchange(mHasPulse, true)) return;
+    mPulse.expires_from_now(kPulseMs);
+    mPulse.async_wait(this, Pulse, nullptr);
+}
+
+void XmppFileTransferManagerImpl::askPeers() {
+    mHasPulse = false;
+    std::set<Jid> peers;
+    for (const auto& [id, sender] : mSenders) peers.insert(sender->peer());
+    for (const auto& [id, receiver] : mReceivers) peers.insert(receiver->peer());
+    if (peers.empty() || !stream()) return;
+    watchPeers();
+    for (const Jid& peer : peers) {
+        if (!mAsked.insert(peer).second) continue;
+        Element iq("iq");
+        iq.set("type", "get").set("to", peer.text()).add(Element("query", Xmpp::kDiscoInfo));
+        stream()->ask(std::move(iq),
+                      [this, peer, life = std::weak_ptr(mLife)](const Element& answer) {
+                          if (life.expired()) return;
+                          mAsked.erase(peer);
+                          forPassages(peer, [&](auto& passage) { passage.takeSign(answer); });
+                      });
+    }
 }
 
 std::vector<Jid> XmppFileTransferManagerImpl::resourcesOf(const Jid& remote) const {
@@ -374,6 +413,7 @@ bool XmppFileTransferManagerImpl::offer(const FileTransfer& transfer, const File
         mSenders[senders.back()->id()] = senders.back();
     }
     for (const auto& sender : senders) sender->offer();
+    watchPeers();
     return true;
 }
 
@@ -452,6 +492,7 @@ bool XmppFileTransferManagerImpl::takeOffer(const Element& iq) {
     const auto receiver = std::make_shared<XmppFileReceiver>(*this, Place{transfer.handle, handle},
                                                              iq, std::move(offer));
     mReceivers[receiver->id()] = receiver;
+    watchPeers();
     return true;
 }
 
@@ -490,10 +531,11 @@ FileTransfer& XmppFileTransferManagerImpl::transferFrom(const Jid& peer) {
 void XmppFileTransferManagerImpl::announceSoon(XmppFileTransferHandle transfer) {
     resip::DeadlineTimer& timer = mAnnouncements.try_emplace(transfer, &worker()).first->second;
     timer.expires_from_now(kTogetherMs);
-    timer.async_wait(this, 0, &mTransfers[transfer]);
+    timer.async_wait(this, Announcement, &mTransfers[transfer]);
 }
 
-void XmppFileTransferManagerImpl::onTimer(unsigned short, void* data) {
+void XmppFileTransferManagerImpl::onTimer(unsigned short id, void* data) {
+    if (id == Pulse) return askPeers();
     const FileTransfer& transfer = *static_cast<FileTransfer*>(data);
     mAnnouncements.erase(transfer.handle);
     announce(transfer, FileTransferState_RemoteOriginated, FileTransferType_Incoming,
@@ -607,7 +649,7 @@ void XmppFileTransferManagerImpl::onPassageEnded(const XmppFilePassage& passage,
 void XmppFileTransferManagerImpl::endItem(const Place& place, FileTransferItemEndReason reason,
                                           int streamTypes, const std::string& text) {
     // An offer that is over before anybody has heard of it.
-    if (mAnnouncements.contains(place.transfer)) onTimer(0, &mTransfers[place.transfer]);
+    if (mAnnouncements.contains(place.transfer)) onTimer(Announcement, &mTransfers[place.transfer]);
     tell(place.transfer, "XmppFileTransferHandler::onFileTransferItemEnded",
          &XmppFileTransferHandler::onFileTransferItemEnded,
          FileTransferItemEndedEvent{place.item, reason,

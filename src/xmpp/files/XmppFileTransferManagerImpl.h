@@ -93,12 +93,19 @@ private:
                        const std::string& url) override {
         endItem(place, reason, FileTransferStreamType_HttpUpload, url);
     }
+    enum Timer : unsigned short { Announcement, Pulse };
     // resip::DeadlineTimerHandler
-    void onTimer(unsigned short, void* transfer) override;
+    void onTimer(unsigned short id, void* transfer) override;
 
     void cleanUp();
     void askProxy();
     void takePresence(const Xmpp::Element& presence);
+    /// From now on the peers of files are asked whether they are there: of strangers nobody else
+    /// tells us when they go. Each once for all his files, or hundreds would fill a slow line.
+    void watchPeers();
+    void askPeers();
+    template <typename Do>
+    void forPassages(const Xmpp::Jid& peer, Do what);
     std::vector<Xmpp::Jid> resourcesOf(const Xmpp::Jid& remote) const;
 
     /// How large the files are that are there.
@@ -140,6 +147,9 @@ private:
     // Under way, by their own numbers.
     std::map<unsigned int, std::shared_ptr<XmppFileSender>> mSenders;
     std::map<unsigned int, std::shared_ptr<XmppFileReceiver>> mReceivers;
+    resip::DeadlineTimer mPulse;
+    bool mHasPulse = false;
+    std::set<Xmpp::Jid> mAsked;  ///< who have yet to answer
     Turnstile mOutgoing, mIncoming;
     FileUploads mUploads;
 

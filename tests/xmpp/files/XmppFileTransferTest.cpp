@@ -461,18 +461,25 @@ TEST_F(XmppFileTransferTest, AFileWaitsForWhoeverTakesLongerOnesFirst) {
             account.stream()->serve("query", kBytestreams, [&](const auto&) { return ++asked; }));
     });
     bob.folder.write("photo", "x");
-    for (int i = 0; i < 2; ++i) bob.send(alice.address + "/phone", "photo");
+    for (int i = 0; i < 40; ++i) bob.send(alice.address + "/phone", "photo");
     ASSERT_TRUE(bob.until([&] { return asked == 2; })) << server.log();
     // Meanwhile others get theirs.
     bob.send(carol.address, "photo");
     ASSERT_TRUE(bob.with(carol, [&] { return !bob.ended.empty(); }));
     EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_Complete);
+    const auto stanzas = [&] {
+        std::uint32_t count = 0;
+        alice.onWorker([&](auto& account) { count = account.stream()->statistics().stanzasIn; });
+        return count;
+    };
+    const std::uint32_t before = stanzas();
     const auto end = resip::Clock::monoMs() + 15 * 60'000;
     EXPECT_TRUE(bob.untilLater([&] {
         resip::Clock::skip(2000);
         return resip::Clock::monoMs() > end;
     }));
     EXPECT_EQ(bob.ended.size(), 1u);
+    EXPECT_LT(stanzas() - before, 100u) << "the files that wait fill the line";
     alice.onWorker([&](const auto&) { life.clear(); });
 }
 
