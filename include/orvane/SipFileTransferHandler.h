@@ -51,7 +51,7 @@ struct SipFileTransferItemDetail {
     SipFileTransferItemHandle handle = 0;
     orv::string localFilePath;  ///< the folder; "." for an offered file
     /// In that folder. For an offered file the last part of the name that the peer gives: there may
-    /// be a file of that name, and a complete transfer takes its place. Where a transfer has
+    /// be a file of that name, and a complete transfer takes its place. Where the peer sends
     /// several of one name, the later ones are called "plan (2).pdf" and so on.
     orv::string localFileName;
     orv::string remoteFileName;       ///< what the peers call it: any text

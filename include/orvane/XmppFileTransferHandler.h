@@ -52,7 +52,7 @@ struct XmppFileTransferItemDetail {
     XmppFileTransferItemHandle handle = 0;
     orv::string localfilePath;  ///< the folder
     /// In that folder. For an offered file the last part of the name that the peer gives: there may
-    /// be a file of that name, and a complete transfer takes its place. Where a transfer has
+    /// be a file of that name, and a complete transfer takes its place. Where the peer sends
     /// several of one name, the later ones are called "photo (2).jpg" and so on.
     orv::string localfileName;
     orv::string remotefileName;

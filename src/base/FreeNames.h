@@ -7,7 +7,7 @@
 
 namespace Orvane {
 
-/// Names for the files of one transfer: "plan.pdf", "plan (2).pdf".
+/// Names for files that come together: "plan.pdf", "plan (2).pdf".
 class FreeNames {
 public:
     std::string take(const std::string& wanted) {
@@ -19,10 +19,34 @@ public:
         }
         return name;
     }
+    void giveBack(const std::string& name) { mTaken.erase(name); }
 
 private:
     std::set<std::string> mTaken;
     std::map<std::string, int> mCounts;
+};
+
+/// For all that each sender sends: two cameras give hundreds of photos the same names.
+class FreeNamesBySender {
+public:
+    std::string take(const std::string& sender, const std::string& wanted) {
+        // Strangers must not fill the memory.
+        constexpr int kMost = 100'000;
+        if (++mCount > kMost) {
+            mNames.clear();
+            mCount = 1;
+        }
+        return mNames[sender].take(wanted);
+    }
+    /// No file has come of it.
+    void giveBack(const std::string& sender, const std::string& name) {
+        const auto names = mNames.find(sender);
+        if (names != mNames.end()) names->second.giveBack(name);
+    }
+
+private:
+    std::map<std::string, FreeNames> mNames;
+    int mCount = 0;
 };
 
 }  // namespace Orvane

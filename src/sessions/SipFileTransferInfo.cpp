@@ -7,7 +7,6 @@
 #include "HostLookup.h"
 #include "MsrpMedium.h"
 #include "SipFileTransferManagerImpl.h"
-#include "base/FreeNames.h"
 #include "base/LocalFile.h"
 #include "base/Random.h"
 
@@ -99,7 +98,7 @@ bool SipFileTransferInfo::follow(const resip::SdpContents& description) {
 
 void SipFileTransferInfo::readOffer(const resip::SdpContents& offer) {
     files.clear();
-    FreeNames names;
+    const std::string sender = peer.uri().getAorLower().toString();
     const auto media = offer.session().media();
     for (std::size_t i = 0; i < media.size(); ++i) {
         const resip::SdpMedium& line = media[i];
@@ -111,7 +110,7 @@ void SipFileTransferInfo::readOffer(const resip::SdpContents& offer) {
         if (!selector) continue;
         file.detail.handle = SipFileTransferManagerInterface::nextItemHandle();
         file.detail.localFilePath = ".";
-        file.detail.localFileName = names.take(safeFileName(selector->name));
+        file.detail.localFileName = mEngine.names().take(sender, safeFileName(selector->name));
         file.detail.remoteFileName = selector->name;
         file.detail.fileSizeBytes = selector->size.value_or(0);
         file.detail.isIncoming = true;
@@ -253,6 +252,10 @@ void SipFileTransferInfo::endItem(SipFileTransferItemHandle item, const FileMove
     file->second.state = FileState::Over;
     if (!end.problem.empty()) mEngine.fireError(*this, end.problem);
     const bool isComplete = end.outcome == Msrp::Outcome::Delivered;
+    if (mIsIncoming && !isComplete) {
+        mEngine.names().giveBack(peer.uri().getAorLower().toString(),
+                                 std::string(file->second.detail.localFileName));
+    }
     mEngine.tell(
         *this, "SipFileTransferHandler::onFileTransferItemEnded",
         &SipFileTransferHandler::onFileTransferItemEnded,

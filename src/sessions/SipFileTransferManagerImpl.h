@@ -3,6 +3,7 @@
 #include "SessionEngine.h"
 #include "SipFileTransferInfo.h"
 #include "SipFileTransferManagerInterface.h"
+#include "base/FreeNames.h"
 
 namespace Orvane {
 namespace SipFileTransfer {
@@ -36,6 +37,7 @@ public:
         fireAbout(transfer.handle, name, member, event);
     }
     void fireError(const SipFileTransferInfo& transfer, const std::string& text);
+    FreeNamesBySender& names() { return mNames; }
 
 private:
     ~SipFileTransferManagerImpl() override = default;
@@ -46,6 +48,7 @@ private:
     }
 
     std::map<SipFileTransferItemHandle, SipFileTransferItemInfo> mItems;  ///< of no transfer yet
+    FreeNamesBySender mNames;
 };
 
 }  // namespace SipFileTransfer

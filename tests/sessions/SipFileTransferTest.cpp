@@ -193,6 +193,20 @@ TEST_F(SipFileTransferTest, AHundredFilesArriveOrSayWhyNot) {
     EXPECT_TRUE(alice->until("error:Cannot start file transfer. More than 1000", *bob));
 }
 
+TEST_F(SipFileTransferTest, TransfersAtOneTimeTakeNothingFromEachOther) {
+    Using<Person> alice("alice"), bob("bob");
+    for (const char* photo : {"cat", "dog"}) {
+        alice->write(photo, photo);
+        alice->send(*bob, {{photo, "image.jpg"}});
+    }
+    ASSERT_TRUE(alice->TestPhone::until([&] { return count(bob->log, "ended") == 2; }, 10'000,
+                                        [&] { bob->phone->process(-1); }))
+        << bob->log;
+    const std::set<std::string> photos{contentOf(bob->folder / "image.jpg"),
+                                       contentOf(bob->folder / "image (2).jpg")};
+    EXPECT_EQ(photos, (std::set<std::string>{"cat", "dog"})) << bob->log;
+}
+
 TEST_F(SipFileTransferTest, EveryTransferEndsOnce) {
     Using<Person> alice("alice"), bob("bob");
     alice->send(*bob, {{"missing", ""}});

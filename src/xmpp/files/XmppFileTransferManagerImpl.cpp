@@ -7,7 +7,6 @@
 #include "StreamHosts.h"
 #include "XmppFileTransferManagerInterface.h"
 #include "XmppFileTransferRecords.h"
-#include "base/FreeNames.h"
 #include "base/LocalFile.h"
 #include "base/Random.h"
 #include "xmpp/stream/Namespaces.h"
@@ -469,23 +468,18 @@ bool XmppFileTransferManagerImpl::takeOffer(const Element& iq) {
         return true;
     }
     FileTransfer& transfer = transferFrom(from);
-    FreeNames names;
-    for (const XmppFileTransferItemHandle other : transfer.items) {
-        if (const auto item = mItems.find(other); item != mItems.end()) {
-            names.take(std::string(item->second.detail.localfileName));
-        }
-    }
     const XmppFileTransferItemHandle handle = XmppFileTransferManagerInterface::nextItemHandle();
-    XmppFileTransferItemDetail& detail = mItems[handle].detail;
+    FileItem& item = mItems[handle];
+    XmppFileTransferItemDetail& detail = item.detail;
     detail.handle = handle;
     detail.isIncoming = true;
     detail.fileSizeBytes = offer.size;
     detail.remotefileName = name;
-    detail.localfileName = names.take(safeFileName(name));
+    detail.localfileName = mNames.take(from.bareText(), safeFileName(name));
     detail.localfilePath = ".";
     detail.streamTypes = offer.streamTypes;
     detail.transferType = offer.transferType;
-    mItems[handle].localPath = pathOf(detail);
+    item.localPath = pathOf(detail);
 
     transfer.items.push_back(handle);
     announceSoon(transfer.handle);
@@ -654,8 +648,14 @@ void XmppFileTransferManagerImpl::endItem(const Place& place, FileTransferItemEn
          &XmppFileTransferHandler::onFileTransferItemEnded,
          FileTransferItemEndedEvent{place.item, reason,
                                     static_cast<FileTransferStreamType>(streamTypes), text});
-    if (const auto item = mItems.find(place.item); item != mItems.end()) item->second.isDone = true;
     const FileTransfer* const transfer = find(place.transfer);
+    if (const auto found = mItems.find(place.item); found != mItems.end()) {
+        FileItem& item = found->second;
+        item.isDone = true;
+        if (transfer && item.detail.isIncoming && reason != FileTransferItemEndReason_Complete) {
+            mNames.giveBack(transfer->remote.bareText(), std::string(item.detail.localfileName));
+        }
+    }
     const auto isDone = [this](const auto item) {
         const FileItem* const found = findItem(item);
         return !found || found->isDone;

@@ -9,6 +9,7 @@
 #include "FilesThread.h"
 #include "XmppFileReceiver.h"
 #include "XmppFileSender.h"
+#include "base/FreeNames.h"
 #include "xmpp/account/XmppFeatureModule.h"
 
 namespace Orvane::XmppFileTransfer {
@@ -141,6 +142,7 @@ private:
     std::map<XmppFileTransferHandle, FileTransfer> mTransfers;
     std::map<XmppFileTransferItemHandle, FileItem> mItems;
     std::deque<XmppFileTransferHandle> mEnded;  ///< the oldest first
+    FreeNamesBySender mNames;
     /// Transfers of others to which more files may come.
     std::map<XmppFileTransferHandle, resip::DeadlineTimer> mAnnouncements;
 

@@ -313,18 +313,23 @@ TEST_F(XmppFileTransferTest, AFileIsCompleteThoughItsSenderClosesAtOnce) {
     EXPECT_EQ(contentOf(bob.folder.path() + "/photo"), "Hello");
 }
 
-/// Many phones call every photo "image.jpg".
+/// Many phones call every photo "image.jpg", and two cameras count alike.
 TEST_F(XmppFileTransferTest, FilesOfOneNameAllArrive) {
     Xmpp::Prosody server;
     FilePhone alice("alice", server.port), bob("bob", server.port);
     ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
-    for (const char* photo : {"cat", "dog"}) {
+    const auto send = [&](const char* photo) {
         alice.folder.write(photo, photo);
         alice.send(bob.address, photo, FileTransferStreamType_All, "image.jpg");
-    }
+    };
+    send("cat");
+    send("dog");
     ASSERT_TRUE(alice.with(bob, [&] { return bob.ended.size() == 2; })) << server.log();
+    send("bird");  // in a transfer of its own
+    ASSERT_TRUE(alice.with(bob, [&] { return bob.ended.size() == 3; })) << server.log();
     EXPECT_EQ(contentOf(bob.folder.path() + "/image.jpg"), "cat");
     EXPECT_EQ(contentOf(bob.folder.path() + "/image (2).jpg"), "dog");
+    EXPECT_EQ(contentOf(bob.folder.path() + "/image (3).jpg"), "bird");
 }
 
 TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
