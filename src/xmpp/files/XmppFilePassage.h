@@ -34,8 +34,8 @@ public:
 
     /// Tells the peer as far as he must know, and the engine. Only the first reason counts.
     void end(FileTransferItemEndReason reason);
-    /// The peer has been asked whether he is there. This ends when he has gone, and when he has long
-    /// been silent while only he could go on.
+    /// The peer has been asked whether he is there. This ends when he has gone, and when he has
+    /// long been silent while only he could go on.
     void takeSign(const Xmpp::Element& answer);
 
 protected:

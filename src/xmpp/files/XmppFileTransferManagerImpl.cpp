@@ -129,6 +129,8 @@ void XmppFileTransferManagerImpl::cleanUp() {
         if (FileTransfer* const stopped = find(handle)) stopped->isStarting = false;
     }
     mUploads.cancelAll();
+    mToOffer.clear();
+    mOffersUnread = 0;
     mPulse.cancel();
     mHasPulse = false;
     mAsked.clear();
@@ -411,9 +413,29 @@ bool XmppFileTransferManagerImpl::offer(const FileTransfer& transfer, const File
             std::make_shared<XmppFileSender>(*this, place, resource, offer, item.localPath));
         mSenders[senders.back()->id()] = senders.back();
     }
-    for (const auto& sender : senders) sender->offer();
+    mToOffer.insert(mToOffer.end(), senders.begin(), senders.end());
+    sendOffers();
     watchPeers();
     return true;
+}
+
+void XmppFileTransferManagerImpl::sendOffers() {
+    constexpr int kMostUnread = 20;
+    while (stream() && !mToOffer.empty() && mOffersUnread < kMostUnread) {
+        const std::shared_ptr<XmppFileSender> sender = std::move(mToOffer.front());
+        mToOffer.pop_front();
+        if (sender->isOver()) continue;
+        sender->offer();
+        if (++mOffersUnread < kMostUnread) continue;
+        // Servers read in turn: when this is answered, they have the offers.
+        Element ping("iq");
+        ping.set("type", "get").add(Element("ping", "urn:xmpp:ping"));
+        stream()->ask(std::move(ping), [this, life = std::weak_ptr(mLife)](const Element&) {
+            if (life.expired()) return;
+            mOffersUnread = 0;
+            sendOffers();
+        });
+    }
 }
 
 void XmppFileTransferManagerImpl::refuse(const Place& place, FileTransferItemEndReason reason,

@@ -115,6 +115,9 @@ private:
     bool prepare(const FileTransfer& transfer, FileItem& item, const Sizes& sizes);
     void upload(const FileTransfer& transfer, const FileItem& item);
     bool offer(const FileTransfer& transfer, const FileItem& item);
+    /// As many as the server reads in some seconds. Behind hundreds of them messages would wait for
+    /// minutes, and our acknowledgements so long that it hangs up.
+    void sendOffers();
     void refuse(const Place& place, FileTransferItemEndReason reason, const std::string& text);
     void announce(const FileTransfer& transfer, FileTransferState state, FileTransferType type,
                   const std::vector<XmppFileTransferItemHandle>& items);
@@ -152,6 +155,8 @@ private:
     resip::DeadlineTimer mPulse;
     bool mHasPulse = false;
     std::set<Xmpp::Jid> mAsked;  ///< who have yet to answer
+    std::deque<std::shared_ptr<XmppFileSender>> mToOffer;
+    int mOffersUnread = 0;  ///< at most: by the server
     Turnstile mOutgoing, mIncoming;
     FileUploads mUploads;
 

@@ -488,6 +488,29 @@ TEST_F(XmppFileTransferTest, AFileWaitsForWhoeverTakesLongerOnesFirst) {
     alice.onWorker([&](const auto&) { life.clear(); });
 }
 
+TEST_F(XmppFileTransferTest, HundredsOfOffersLeaveRoomForMessages) {
+    Xmpp::Prosody::Options options;
+    options.modules = "\"limits\";";
+    options.global = "limits = { c2s = { rate = \"10kb/s\" } }\n";  // as Debian installs it
+    Xmpp::Prosody server(options);
+    FilePhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+    alice.folder.write("photo", "x");
+    constexpr std::size_t kPhotos = 200;
+    for (std::size_t i = 0; i < kPhotos; ++i) alice.send(bob.address, "photo");
+    ASSERT_TRUE(alice.until([&] { return alice.transfers.size() == kPhotos; })) << server.log();
+    std::atomic<std::uint64_t> bytesBefore = 0;
+    alice.onWorker([&](XmppAccount::XmppAccountImpl& account) {
+        Xmpp::Element ping("iq");
+        ping.set("type", "get").add(Xmpp::Element("ping", "urn:xmpp:ping"));
+        account.stream()->ask(std::move(ping), [&](const auto&) {
+            bytesBefore = account.stream()->statistics().bytesOut;
+        });
+    });
+    ASSERT_TRUE(alice.until([&] { return bytesBefore > 0; })) << server.log();
+    EXPECT_LT(bytesBefore, 60'000u);
+}
+
 TEST_F(XmppFileTransferTest, UploadsAreThereForOthers) {
     Xmpp::Prosody server(withFiles(resip::freePort()));
     FilePhone alice("alice", server.port);
