@@ -159,6 +159,37 @@ TEST(XmppConnection, HandsOverWhatHasGatheredInSmallPieces) {
     EXPECT_LE(listener.largest, 1u << 17);
 }
 
+/// Some have yet to handle what came before the goodbye, and forget it when the line is closed.
+TEST(XmppConnection, LeavesTheServerTimeToCloseIt) {
+    const int port = resip::freePort();
+    const resip::Tuple own("127.0.0.1", port, resip::TransportType::TCP);
+    const int listener = resip::createSocketFor(own);
+    ::bind(listener, &own.getSockaddr(), own.length());
+    ::listen(listener, 1);
+    Client alice("alice", port);
+    alice.connect();
+    pollfd guest{listener, POLLIN, 0};
+    ASSERT_GT(::poll(&guest, 1, 10'000), 0);
+    pollfd server{::accept(listener, nullptr, nullptr), POLLIN, 0};
+    std::string heard;
+    const auto hear = [&](int ms) {
+        char buffer[1000];
+        if (::poll(&server, 1, ms) <= 0) return false;
+        const auto size = ::recv(server.fd, buffer, sizeof buffer, 0);
+        heard.append(buffer, static_cast<std::size_t>(std::max<ssize_t>(size, 0)));
+        return size > 0;
+    };
+    while (!heard.ends_with("version='1.0'>") && hear(10'000)) continue;
+    alice.run([&] { alice.stream().close(); });
+    while (!heard.ends_with("</stream:stream>") && hear(10'000)) continue;
+    EXPECT_EQ(::poll(&server, 1, 300), 0) << heard;
+    alice.run([] { resip::Clock::skip(3'000); });  // it never does
+    EXPECT_EQ(::poll(&server, 1, 10'000), 1);
+    EXPECT_FALSE(hear(0));
+    ::close(server.fd);
+    ::close(listener);
+}
+
 TEST_F(StreamTest, TwoUsersTalk) {
     Prosody server;
     Client alice("alice", server.port);
