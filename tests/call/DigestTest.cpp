@@ -256,9 +256,9 @@ TEST(Digest, GoesToAPbxInTheCallsThatItMakes) {
     ASSERT_TRUE(until([&] { return alice->count("connected") > 0; })) << alice->heard;
     pbx.heard.clear();
     alice->calls->end(alice->latest);
-    EXPECT_TRUE(until([&] { return pbx.heard == "BYE BYE! "; })) << pbx.heard;
+    // He may take no BYE from who has left.
     alice->accounts->disable(alice->account, false);
-    EXPECT_TRUE(until([&] { return pbx.heard.ends_with("REGISTER "); })) << pbx.heard;
+    EXPECT_TRUE(until([&] { return pbx.heard == "BYE BYE! REGISTER "; })) << pbx.heard;
 }
 
 }  // namespace

@@ -12,6 +12,7 @@ namespace resip {
 namespace {
 
 constexpr std::uint64_t kLongestSeconds = 0xFFFFFFFF;
+constexpr std::uint32_t kCallPatienceMs = 1000, kCallCheckMs = 20;
 
 /// RFC 3261 10.3 and 5626: what a registrar granted for one of our contacts.
 std::uint32_t expiresOf(const SipMessage& response, const NameAddr& contact, std::uint32_t asked) {
@@ -177,6 +178,15 @@ void ClientRegistrationUsage::end() {
     if (mEnding) throw UsageUseException("the registration is ending already");
     mEnding = true;
     if (mState == State::Created) return finish();
+    mEndsByMs = Clock::monoMs() + kCallPatienceMs;
+    endAfterCalls();
+}
+
+/// Servers that ask for the password inside calls take a BYE only from who is registered.
+void ClientRegistrationUsage::endAfterCalls() {
+    if (core().isHangingUp() && Clock::monoMs() < mEndsByMs) {
+        return startTimer(kAfterCalls, kCallCheckMs);
+    }
     removeMyBindings(true);
 }
 
@@ -307,6 +317,7 @@ void ClientRegistrationUsage::onFailure(const SipMessage& response) {
 
 void ClientRegistrationUsage::onTimer(int timer) {
     if (timer == kRefresh && mState == State::Registered) return requestRefresh(0);
+    if (timer == kAfterCalls) return endAfterCalls();
     if (timer != kRetry) return;
     if (mState != State::RetryAdding && mState != State::RetryRefreshing) return;
     mPeriodRaised = false;

@@ -45,11 +45,12 @@ private:
         RetryAdding = 5,
         RetryRefreshing = 6,
     };
-    enum Timer { kRefresh, kRetry };
+    enum Timer { kRefresh, kRetry, kAfterCalls };
 
     bool isBusy() const;
     void enter(State next);
     void repeat(State next);
+    void endAfterCalls();
     void onSuccess(const SipMessage& response);
     void onRemoved(const SipMessage& response);
     void onFailure(const SipMessage& response);
@@ -69,6 +70,7 @@ private:
     std::uint64_t mExpiresAtMs = 0;
     bool mPeriodRaised = false;  ///< since the last success
     bool mEnding = false;
+    std::uint64_t mEndsByMs = 0;  ///< whether or not calls have ended
     bool mStopWhenRemoved = false;
     /// What was asked for while another REGISTER was under way.
     std::function<void()> mNext;

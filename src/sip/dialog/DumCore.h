@@ -55,6 +55,8 @@ public:
     void mayBeOver(DialogSet& set);
     /// The usage that a message belongs to which was given out for editing.
     Usage* ownerOf(const SipMessage& message) const;
+    /// Whether a BYE of ours has no answer yet.
+    bool isHangingUp() const { return mRequests.hasBye(); }
     /// The request of ours that a response answers.
     std::shared_ptr<const SipMessage> requestFor(const SipMessage& response) const;
 

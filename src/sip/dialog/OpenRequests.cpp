@@ -1,5 +1,7 @@
 #include "OpenRequests.h"
 
+#include <algorithm>
+
 #include "DialogSet.h"
 #include "base/Clock.h"
 #include "base/Timer.h"
@@ -55,6 +57,11 @@ void OpenRequests::onFinalResponse(const SipMessage& response) {
     } else {
         mSent.erase(entry);
     }
+}
+
+bool OpenRequests::hasBye() const {
+    return std::ranges::any_of(
+        mSent, [](const auto& entry) { return entry.second.request->method() == BYE; });
 }
 
 void OpenRequests::hold(const SipMessage& response) {

@@ -29,6 +29,7 @@ public:
     /// The one that a response answers, or null.
     const Sent* find(const SipMessage& response) const;
     void onFinalResponse(const SipMessage& response);
+    bool hasBye() const;
     void hold(const SipMessage& response);
     /// It goes out anew, under another branch.
     void remove(const SipMessage& request);
