@@ -27,9 +27,11 @@ std::shared_ptr<const DnsReply> DnsCache::find(const DnsQuestion& question) cons
 
 std::shared_ptr<const DnsReply> DnsCache::findOld(const DnsQuestion& question) const {
     const auto entry = mEntries.find(question);
-    const bool isUseful =
-        entry != mEntries.end() && Clock::monoMs() < entry->second.untilMs + kOldButUsefulMs;
-    return isUseful ? entry->second.reply : nullptr;
+    if (entry == mEntries.end()) return nullptr;
+    const auto& reply = entry->second.reply;
+    // A host that was missing may be there again. Services are mostly missing for good.
+    if (isForAddresses(question) && reply->status == kDnsNoSuchName) return find(question);
+    return Clock::monoMs() < entry->second.untilMs + kOldButUsefulMs ? reply : nullptr;
 }
 
 void DnsCache::add(const DnsQuestion& question, std::shared_ptr<const DnsReply> reply) {

@@ -239,10 +239,11 @@ TEST_F(DnsStubTest, KeepsAnswersForTheirTimeAndLongerWhenFrozenOrWithoutServers)
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.2");
     stub.unfreezeCache(1);
 
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "two.test"), "two.test no such name");
     server->stop();
     growOld();
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.2");
-    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "two.test"), "two.test no response");
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "two.test"), "two.test no response");  // or back again
     GenericIPAddress silent;
     const int fd = openLocalSocket(silent);
     stub.reInit(onlyServers({silent}), false);
