@@ -92,8 +92,13 @@ bool GenericIPAddress::isPrivate() const noexcept {
            isIn(0x64400000, 10);
 }
 
+/// IPv4 inside IPv6 is IPv4, as in `addressText`.
 bool GenericIPAddress::isSameHost(const GenericIPAddress& other) const noexcept {
-    return ipVersion() == other.ipVersion() && addressBytes() == other.addressBytes();
+    const auto hostOf = [](const GenericIPAddress& address) {
+        const bool isMapped = !address.isV4() && IN6_IS_ADDR_V4MAPPED(&address.mV6.sin6_addr);
+        return address.addressBytes().substr(isMapped ? 12 : 0);
+    };
+    return hostOf(*this) == hostOf(other);
 }
 
 Data GenericIPAddress::addressText() const {

@@ -16,7 +16,7 @@ constexpr std::size_t kMostOpen = 4;
 constexpr std::uint64_t kBetweenStrangersMs = 100;
 
 bool areSameHost(const DtlsAssociations::Peer& a, const DtlsAssociations::Peer& b) {
-    return a.address.getAddress().addressText() == b.address.getAddress().addressText();
+    return a.address.getAddress().isSameHost(b.address.getAddress());
 }
 
 }  // namespace
