@@ -181,6 +181,8 @@ private:
     }
     bool failWithFile(const char* what) {
         if (!mIsOver) tell(&FileStream::Handler::onFileError, what + mPath.string());
+        // When everything has come, its sender takes an orderly end for our thanks.
+        if (mIsIncoming && mStream) mStream->abort();
         end(FileTransferItemEndReason_BadFile);
         return false;
     }

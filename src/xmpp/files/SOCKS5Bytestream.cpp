@@ -2,6 +2,7 @@
 
 #include <linux/sockios.h>
 #include <sys/ioctl.h>
+#include <sys/socket.h>
 
 #include "base/LogSubsystem.h"
 
@@ -115,6 +116,12 @@ void SOCKS5Bytestream::close() {
     mRace.reset();
     mConnection.close();
     mState = State::Closed;
+}
+
+void SOCKS5Bytestream::abort() {
+    constexpr linger kReset{1, 0};
+    if (isOpen()) ::setsockopt(mSocket, SOL_SOCKET, SO_LINGER, &kReset, sizeof kReset);
+    close();
 }
 
 void SOCKS5Bytestream::onConnected() {

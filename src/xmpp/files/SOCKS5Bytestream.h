@@ -53,6 +53,8 @@ public:
     /// What the other side's system has not confirmed of all that was sent.
     int bytesUnderWay() const;
     void close();
+    /// The other side hears that something is wrong, and not only that it is over.
+    void abort();
     bool isOpen() const { return mState == State::Open; }
     bool isClosed() const { return mState == State::Closed; }
 

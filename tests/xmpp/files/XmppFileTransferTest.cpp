@@ -354,18 +354,18 @@ TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
 
 TEST_F(XmppFileTransferTest, ItsSenderHearsOfAFileThatFindsNoPlace) {
     Xmpp::Prosody server;
-    for (const bool isInBand : {true, false}) {
+    const auto all = FileTransferStreamType_All, inBand = FileTransferStreamType_InBand;
+    for (const auto& [type, isAtEnd] : {std::pair(inBand, true), {all, true}, {all, false}}) {
+        SCOPED_TRACE(testing::Message() << type << isAtEnd);
         FilePhone alice("alice", server.port), bob("bob", server.port);
         ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
-        // In band it turns out at the end; else there is no word after the last byte.
-        alice.folder.write("film", someBytes(isInBand ? 1'000'000 : 40'000));
-        if (isInBand) {
-            bob.onFirstProgress = [&](auto, auto) { bob.folder.write("film/part 1", "x"); };
+        alice.folder.write("film", someBytes(isAtEnd ? 1'000'000 : 40'000));
+        if (isAtEnd) {
+            bob.folder.write("film/part 1", "x");
         } else {
             std::filesystem::remove_all(bob.folder.path());
         }
-        alice.send(bob.address, "film",
-                   isInBand ? FileTransferStreamType_InBand : FileTransferStreamType_All);
+        alice.send(bob.address, "film", type);
         ASSERT_TRUE(alice.with(bob, [&] { return alice.hasEnded() && bob.hasEnded(); }));
         EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_BadFile);
         EXPECT_EQ(bob.fileErrors.size(), 1u);
