@@ -160,7 +160,8 @@ XmppAccountImpl::XmppAccountImpl(XmppAccountHandle handle, const XmppAccountSett
       mWindowTimer(module.sdkReactor()),
       mAckTimer(module.sdkReactor()),
       mUnheardTimer(module.sdkReactor()),
-      mDoubtTimer(module.sdkReactor()) {
+      mDoubtTimer(module.sdkReactor()),
+      mFarewellTimer(module.sdkReactor()) {
     mDiscovery.addObserver(this);
 }
 
@@ -227,6 +228,7 @@ void XmppAccountImpl::unregisterAccountObserver(XmppAccountObserver* observer) {
 
 void XmppAccountImpl::applySettings() {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "applySettings");
+    leave();
     const bool isOther = !isSameIn(kNeedsRestart, mSettings, mPendingSettings);
     const bool isOtherUser = mSettings.username != mPendingSettings.username ||
                              mSettings.domain != mPendingSettings.domain;
@@ -259,6 +261,22 @@ void XmppAccountImpl::addRestriction(XmppAccountRestriction restriction) {
     const bool isOver =
         restriction == UserDisabledRestriction || (wasFree && mState != State::Resuming);
     if (!isOver) return;
+    mIsLeaving = true;
+    const bool canWait = restriction == UserDisabledRestriction && mState == State::Connected;
+    canWait && mStream->isAnyWaiting() ? awaitLastAcknowledgement() : leave();
+}
+
+/// A message that arrives shall not be told as lost.
+void XmppAccountImpl::awaitLastAcknowledgement() {
+    constexpr std::uint64_t kPatienceMs = 1000;
+    mStream->requestAcknowledgement();
+    arm(mFarewellTimer, Farewell, kPatienceMs);
+}
+
+/// Also before that, when something else is wanted of the account.
+void XmppAccountImpl::leave() {
+    if (!std::exchange(mIsLeaving, false)) return;
+    mFarewellTimer.cancel();
     disconnect(false);
     mModule.fireEvent({}, "XmppAccountHandlerInternal::onAccountDisabled",
                       &XmppAccountHandlerInternal::onAccountDisabled, mHandle, mHandle,
@@ -275,6 +293,7 @@ void XmppAccountImpl::removeRestriction(XmppAccountRestriction restriction) {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
            "XmppAccountImpl::removeRestriction: handle=" << mHandle
                                                          << " restriction=" << nameOf(restriction));
+    leave();
     mRestrictions.erase(restriction);
     mRetries = 0;
     if (restriction == UserDisabledRestriction) {
@@ -352,6 +371,8 @@ void XmppAccountImpl::onTimer(unsigned short id, void*) {
             if (mStream->session()) return mStream->breakLine();
             mIsLineDoubted = false;  // nothing could prove it
             return;
+        case Farewell:
+            return leave();
     }
 }
 
@@ -537,6 +558,8 @@ void XmppAccountImpl::onStreamAcknowledged() {
     mDoubtTimer.cancel();
     mIsLineDoubted = false;
     tellObservers(&XmppAccountObserver::onStreamManagementAck);
+    // Later: the stream is in the middle of something.
+    if (mIsLeaving && !mStream->isAnyWaiting()) arm(mFarewellTimer, Farewell, 0);
 }
 
 void XmppAccountImpl::onStreamEnded(const Xmpp::StreamEnd& end) {
@@ -564,6 +587,7 @@ bool XmppAccountImpl::canResume(const Xmpp::StreamEnd& end) const {
 void XmppAccountImpl::handleEnd(const Xmpp::StreamEnd& end) {
     LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
            "Disconnected: handle=" << mHandle << " gloox error=" << end);
+    if (mIsLeaving) return leave();
     mKeepAliveTimer.cancel();
     mAckTimer.cancel();
     mDoubtTimer.cancel();
@@ -721,6 +745,7 @@ void XmppAccountImpl::destroy() {
     LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
            "XmppAccountImpl::destroy(): " << this << " handle=" << mHandle
                                           << " username=" << mSettings.username);
+    leave();
     if (mStream) disconnect(false);
     mConnectTimer.cancel();
     tellObserversLastFirst(&XmppAccountObserver::onDestroy);

@@ -121,7 +121,8 @@ private:
         ResumptionWindow,
         UnrequestedAck,
         Unheard,
-        Doubt
+        Doubt,
+        Farewell
     };
 
     // Xmpp::StreamOwner
@@ -159,6 +160,8 @@ private:
     NextTry nextTryAfterConflict();
     void giveUpResuming();
     void disconnect(bool reconnect);
+    void awaitLastAcknowledgement();
+    void leave();
     void endSession();
     void logStatistics() const;
 
@@ -221,6 +224,7 @@ private:
     std::uint64_t mBytesHeard = 0;  ///< by the last keep-alive
     std::uint64_t mAskedAt = 0;     ///< when the server was asked and then said nothing; 0: not
     bool mIsLineDoubted = false;    ///< until the server acknowledges something
+    bool mIsLeaving = false;        ///< when the server has what was sent
 
     Xmpp::Element mPresence{"presence"};
     bool mIsPresencePublished = false;
@@ -233,6 +237,7 @@ private:
     resip::DeadlineTimer mAckTimer;
     resip::DeadlineTimer mUnheardTimer;
     resip::DeadlineTimer mDoubtTimer;
+    resip::DeadlineTimer mFarewellTimer;
 };
 
 }  // namespace XmppAccount

@@ -170,6 +170,7 @@ public:
     }
 
     bool isWaiting(const std::string& id) const { return mSent.isWaiting(id); }
+    bool isAnyWaiting() const { return mIsManaged && mSent.size() > 0; }
 
     void requestAcknowledgement() {
         if (mState != State::Ready || !mIsManaged) return;
@@ -758,6 +759,10 @@ bool Stream::send(Element stanza) {
 bool Stream::isWaiting(const std::string& id) const {
     return mImpl->isWaiting(id);
 }
+bool Stream::isAnyWaiting() const {
+    return mImpl->isAnyWaiting();
+}
+
 void Stream::requestAcknowledgement() {
     mImpl->requestAcknowledgement();
 }

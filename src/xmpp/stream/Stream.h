@@ -79,6 +79,7 @@ public:
     /// a connection nor a session that can be resumed.
     bool send(Element stanza);
     bool isWaiting(const std::string& id) const;  ///< sent, and not acknowledged
+    bool isAnyWaiting() const;
     /// Has the server say soon how much it has.
     void requestAcknowledgement();
 

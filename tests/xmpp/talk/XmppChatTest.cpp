@@ -398,6 +398,22 @@ TEST_F(XmppChatTest, WhatAProgramDidNotHearBeforeItEndedComesAgain) {
     EXPECT_TRUE(bob.until([&] { return bob.messages.size() == 2; }));
 }
 
+TEST_F(XmppChatTest, AMessageJustBeforeTheEndIsNotToldAsLost) {
+    Xmpp::Prosody server;
+    ChatPhone alice("alice", server.port, false);
+    ASSERT_TRUE(alice.enable());
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, alice.address);
+    alice.chats->start(chat);
+    const auto last = alice.chats->sendMessage(chat, "Goodbye", "", "");
+    alice.accounts->disable(alice.account);
+    EXPECT_TRUE(alice.until([&] {
+        return alice.isIn(XmppAccount::XmppAccountStatusChangedEvent::Status_Disconnected);
+    }));
+    EXPECT_EQ(alice.sent, std::vector{last});
+    EXPECT_TRUE(alice.failed.empty());
+}
+
 TEST_F(XmppChatTest, WhatGoesNowhereIsNotToldAsSent) {
     // Connects, and hears nothing more.
     const resip::Tuple address("127.0.0.1", resip::freePort());
