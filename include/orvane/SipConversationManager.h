@@ -166,7 +166,7 @@ public:
                                 bool repeat) = 0;
     /// In place of the one before:
     ///
-    ///     file:/tmp/hello.wav               with 8 or 16 bits
+    ///     file:/tmp/hello.wav
     ///     seq:tone=440,0,300;silence=200    tones (Hz, a second one or 0, ms) and silences
     ///     tone:                             a whistle of 1000 Hz
     ///     silence:

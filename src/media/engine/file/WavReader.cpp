@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <cmath>
 #include <cstring>
 #include <system_error>
 
@@ -113,10 +115,11 @@ bool WavReader::readFormat(std::uint32_t size) {
     const std::uint32_t channels = little(format.data() + 2, 2);
     const std::uint32_t rate = little(format.data() + 4, 4);
     const std::uint32_t bits = little(format.data() + 14, 2);
-    const bool isKnown =
-        kind == 1 ? bits == 8 || bits == 16 : (kind == 6 || kind == 7) && bits == 8;
-    if (!isKnown || channels < 1 || channels > 2 || rate < 8000 || rate > 48000) return false;
     mFormat = static_cast<Format>(kind);
+    const bool isKnown = mFormat == Format::Pcm     ? bits % 8 == 0 && bits >= 8 && bits <= 32
+                         : mFormat == Format::Float ? bits == 32
+                                                    : (kind == 6 || kind == 7) && bits == 8;
+    if (!isKnown || channels < 1 || channels > 8 || rate < 8000 || rate > 192000) return false;
     mRate = static_cast<int>(rate);
     mChannels = channels;
     mSampleBytes = bits / 8;
@@ -153,9 +156,9 @@ std::size_t WavReader::read(std::span<std::int16_t> samples) {
     mPosition += count * frame;
     for (std::size_t i = 0; i < count; ++i) {
         const std::uint8_t* const bytes = mBytes.data() + i * frame;
-        const int first = sampleAt(bytes);
-        const int last = sampleAt(bytes + frame - mSampleBytes);
-        samples[i] = static_cast<std::int16_t>((first + last) / 2);
+        const int left = sampleAt(bytes);
+        const int right = mChannels == 1 ? left : sampleAt(bytes + mSampleBytes);
+        samples[i] = static_cast<std::int16_t>((left + right) / 2);
     }
     return count;
 }
@@ -163,8 +166,12 @@ std::size_t WavReader::read(std::span<std::int16_t> samples) {
 std::int16_t WavReader::sampleAt(const std::uint8_t* bytes) const {
     if (mFormat == Format::ALaw) return decodeG711(G711Law::A, *bytes);
     if (mFormat == Format::MuLaw) return decodeG711(G711Law::Mu, *bytes);
+    if (mFormat == Format::Float) {
+        const float sample = std::bit_cast<float>(little(bytes, 4));
+        return static_cast<std::int16_t>(std::fmax(-1.0F, std::fmin(sample, 1.0F)) * 32767);
+    }
     if (mSampleBytes == 1) return static_cast<std::int16_t>((*bytes - 128) * 256);
-    return static_cast<std::int16_t>(little(bytes, 2));
+    return static_cast<std::int16_t>(little(bytes + mSampleBytes - 2, 2));  // the highest 16 bits
 }
 
 }  // namespace engine

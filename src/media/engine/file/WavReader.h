@@ -10,8 +10,8 @@
 namespace webrtc {
 inline namespace engine {
 
-/// The sound of a WAV file: 8 or 16 bits or G.711, one or two channels, 8 to 48 kHz. Two channels
-/// are averaged.
+/// The sound of a WAV file: 8 to 32 bits, floating point or G.711, up to eight channels, 8 to
+/// 192 kHz. The first two channels, which are left and right, are averaged.
 class WavReader final : public SoundSource {
 public:
     struct Close {
@@ -34,7 +34,7 @@ public:
     bool cut(int fromMs, int toMs);
 
 private:
-    enum class Format { Pcm = 1, ALaw = 6, MuLaw = 7 };
+    enum class Format { Pcm = 1, Float = 3, ALaw = 6, MuLaw = 7 };
 
     explicit WavReader(File file) : mFile(std::move(file)) {}
     bool readHeader();
