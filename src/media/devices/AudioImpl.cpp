@@ -295,6 +295,12 @@ void AudioImpl::moveSounds() {
     }
 }
 
+void AudioImpl::stopRepeatedSounds() {
+    for (const auto& [handle, sound] : std::map(mSounds)) {
+        if (sound.repeat) endSound(handle, true);
+    }
+}
+
 void AudioImpl::endSound(unsigned int handle, bool complete) {
     if (mSounds.erase(handle)) mEvents.fireSoundEnded(handle, complete);
 }

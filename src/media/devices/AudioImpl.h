@@ -56,6 +56,7 @@ public:
                    const resip::Data& resource, bool repeat);
     /// The sound counts as complete.
     void stopPlaySound(unsigned int handle) { endSound(handle, true); }
+    void stopRepeatedSounds();
     bool isPlayingSound() const { return !mSounds.empty(); }
 
     /// None before the media have started.

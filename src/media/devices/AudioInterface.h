@@ -99,6 +99,8 @@ public:
                            const orv::string& outputAudiofileNameUtf8) override;
     int setMicAGCEnabled(bool enabled) override;
 
+    /// Goodbyes can take seconds, and nobody can answer any more.
+    void PreRelease() override { mImpl.stopRepeatedSounds(); }
     void Release() override { delete this; }
 
 private:

@@ -54,7 +54,11 @@ TEST(Audio, EachSoundHasOneEnd) {
     phone.settings.audioSource = 2;
     phone.media->updateMediaSettings(phone.settings);
     EXPECT_TRUE(phone.hears(name("complete:", last)));
-    EXPECT_EQ(count(phone.heard, "complete") + count(phone.heard, "failure"), 10u) << phone.heard;
+    // A program that quits no longer rings while it says goodbye to its servers.
+    const unsigned int call = play(ring, true);
+    phone.onWorker([&](auto&) { dynamic_cast<PhoneModule*>(phone.audio)->PreRelease(); });
+    EXPECT_TRUE(phone.hears(name("complete:", call)));
+    EXPECT_EQ(count(phone.heard, "complete") + count(phone.heard, "failure"), 11u) << phone.heard;
 }
 
 TEST(Audio, TellsSoundsAndCallsThatThereIsNoSoundServer) {
