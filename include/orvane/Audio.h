@@ -104,7 +104,9 @@ public:
 
     /// Plays a sound for this side's user, and returns its handle. The resource is a WAV file
     /// ("ring.wav", "file:/usr/share/ring.wav") or a tone ("tone:5", "tone:5;duration=300"), but no
-    /// "seq:", which is for peers.
+    /// "seq:", which is for peers. Callers know "tone:32", repeated, as the ringing of the other
+    /// phone, and "tone:31" as busy. "tone:5;attdb=30" is soft enough for an ear that listens to a
+    /// call.
     virtual unsigned int playSound(AudioDeviceRole role, const orv::string& resourceUri,
                                    bool repeat, const orv::string& completionUri) = 0;
     virtual unsigned int playSound(AudioDeviceRole role, const orv::string& resourceUri,
