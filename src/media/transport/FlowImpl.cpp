@@ -5,6 +5,7 @@
 #include "SrtpSession.h"
 #include "StunMessage.h"
 #include "TransportLog.h"
+#include "base/Clock.h"
 
 namespace flowmanager {
 
@@ -14,7 +15,7 @@ using reTurn::TurnAsyncSocket;
 
 namespace {
 
-// How much later than its address the server may tell the relay.
+// How much later than its address the server may tell the relay, besides its way there and back.
 constexpr int kRelayPatienceMs = 500;
 
 // Some peers send nothing before they have checked each of our addresses, and try a silent one for
@@ -142,6 +143,7 @@ void FlowImpl::askServer() {
     const bool allocates = settings.mode == MediaStream::TurnAllocation ||
                            (settings.mode == MediaStream::Ice && settings.turnInIce);
     enter(allocates ? State::Allocating : State::Binding);
+    mAskedMs = resip::Clock::monoMs();
     if (allocates) {
         mSocket->createAllocation(TurnAsyncSocket::kUnspecified, TurnAsyncSocket::kUnspecified,
                                   mPortProperties, mReservationToken);
@@ -151,12 +153,14 @@ void FlowImpl::askServer() {
 }
 
 void FlowImpl::waitForRelay() {
+    // The server asks for the password first.
+    const int wayMs = static_cast<int>(resip::Clock::monoMs() - mAskedMs);
     mReactor->postMS(resip::makeStaticReadCallback([self = shared_from_this()] {
                          if (self->mStream && self->mState == State::Allocating) {
                              self->becomeReady();
                          }
                      }),
-                     kRelayPatienceMs);
+                     wayMs + kRelayPatienceMs);
 }
 
 void FlowImpl::onConnectFailure(const asio_error_code& error) {

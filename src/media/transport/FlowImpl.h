@@ -180,6 +180,7 @@ private:
     State mState = State::Unconnected;
     std::uint8_t mPortProperties = reTurn::TurnAsyncSocket::kNoPortProperties;
     std::uint64_t mReservationToken = 0;
+    std::uint64_t mAskedMs = 0;                   ///< when the server was asked
     std::optional<Destination> mPending;          ///< came while the addresses were not known
     std::optional<Destination> mWithoutIce;       ///< for when it fails
     bool mLooksForPeer = false;                   ///< the peer's address is a name

@@ -2,8 +2,13 @@
 
 #include <openssl/evp.h>
 
+#include <atomic>
+#include <deque>
+#include <thread>
+
 #include "Coturn.h"
 #include "Introduction.h"
+#include "base/Clock.h"
 #include "media/transport/DatagramSocket.h"
 #include "media/transport/StunMessage.h"
 
@@ -71,6 +76,76 @@ TEST(Turn, RelayCarriesMediaAsLongAsItIsWanted) {
     TestStream d(manager, options("127.0.0.1", Coturn::kPassword));
     EXPECT_TRUE(d.log.waitFor("error 401"));
     EVP_set_default_properties(nullptr, "");
+}
+
+/// A way to a server of this host that takes 300 ms, and as long back. For one flow.
+class Satellite {
+public:
+    explicit Satellite(int server) {
+        const sockaddr_in ends[] = {resip::loopback(port), resip::loopback(server)};
+        ::bind(mSockets[0], reinterpret_cast<const sockaddr*>(&ends[0]), sizeof ends[0]);
+        ::connect(mSockets[1], reinterpret_cast<const sockaddr*>(&ends[1]), sizeof ends[1]);
+        mThread = std::thread([this] { run(); });
+    }
+    ~Satellite() {
+        mEnds = true;
+        mThread.join();
+        for (const int fd : mSockets) ::close(fd);
+    }
+
+    const int port = resip::freePort();
+
+private:
+    struct Packet {
+        std::uint64_t dueMs;
+        int from;
+        std::string bytes;
+    };
+
+    void run() {
+        sockaddr_in client{};
+        socklen_t length = sizeof client;
+        for (std::deque<Packet> packets; !mEnds; ::usleep(5000)) {
+            for (const int from : {0, 1}) {
+                char buffer[1500];
+                const auto size =
+                    ::recvfrom(mSockets[from], buffer, sizeof buffer, MSG_DONTWAIT,
+                               from == 0 ? reinterpret_cast<sockaddr*>(&client) : nullptr,
+                               from == 0 ? &length : nullptr);
+                if (size <= 0) continue;
+                packets.push_back({resip::Clock::monoMs() + 300, from,
+                                   std::string(buffer, static_cast<std::size_t>(size))});
+            }
+            for (; !packets.empty() && packets.front().dueMs <= resip::Clock::monoMs();
+                 packets.pop_front()) {
+                const auto& [due, from, bytes] = packets.front();
+                ::sendto(mSockets[1 - from], bytes.data(), bytes.size(), 0,
+                         from == 1 ? reinterpret_cast<const sockaddr*>(&client) : nullptr,
+                         from == 1 ? length : 0);
+            }
+        }
+    }
+
+    const int mSockets[2] = {::socket(AF_INET, SOCK_DGRAM, 0), ::socket(AF_INET, SOCK_DGRAM, 0)};
+    std::atomic<bool> mEnds{false};
+    std::thread mThread;
+};
+
+TEST(Turn, RelayMayBeFarAway) {
+    if (!Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
+    const int port = resip::freePort();
+    const Coturn server(port, {"--listening-ip=127.0.0.1", "--relay-ip=127.0.0.1"});
+    const Satellite way(port);
+    const TestReactors reactors(1);
+    FlowManager manager(*reactors.pool);
+    const TestStream a(manager, {.mode = MediaStream::Ice,
+                                 .server = "127.0.0.1",
+                                 .serverPort = static_cast<std::uint16_t>(way.port),
+                                 .user = Coturn::kUser,
+                                 .password = Coturn::kPassword,
+                                 .turn = true});
+    ASSERT_TRUE(a.log.waitFor("ready"));
+    EXPECT_NE(a.tuples.relayRtp.getPort(), 0);
 }
 
 /// Some peers are silent until each of our addresses has answered them, or has not for a long time.
