@@ -427,7 +427,7 @@ void IceAgent::take(unsigned component, const IceCandidatePair& pair) {
 
 bool IceAgent::lacksRtcp() const {
     const State state = at(kRtcp).state;
-    if (!flow(kRtcp) || state == State::Complete) return false;
+    if (!flow(kRtcp) || state == State::Complete || state == State::Without) return false;
     // The owner speaks of one flow after the other, or of RTP alone.
     return state != State::Idle || resip::Clock::monoMs() < mStartedMs + kOwnerMs;
 }
@@ -445,7 +445,7 @@ void IceAgent::doWithoutRtcp() {
     LOG_AT(Info, FLOWMANAGER,
            "Flow::onBindFailure: " << flow(kRtcp) << " RTCP finds no way, and RTP does without it. "
                                    << report(kRtcp));
-    at(kRtcp).state = State::Idle;
+    at(kRtcp).state = State::Without;
     flow(kRtcp)->goByDescription();
 }
 

@@ -62,7 +62,7 @@ private:
     static constexpr unsigned kMostPackets = 1000;
 
     enum class Stage { Idle, Looking, Found, Failed };
-    enum class State { Idle, Wanted, Checking, Complete };
+    enum class State { Idle, Wanted, Checking, Complete, Without /** a path, until a restart */ };
     struct Component {
         IceCheckList list;
         State state = State::Idle;
@@ -102,7 +102,8 @@ private:
     /// Whether RTCP has no path yet that it is going to have.
     bool lacksRtcp() const;
     void finishIfComplete();
-    /// A relay may have had room for RTP alone.
+    /// A relay may have had room for RTP alone. Peers that go on naming their addresses for RTCP do
+    /// not begin it anew.
     void doWithoutRtcp();
     bool isHopeless(const Component& one, std::uint64_t passedMs) const;
     /// `component`: for which no path was found.

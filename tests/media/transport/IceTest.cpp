@@ -94,6 +94,20 @@ TEST(Ice, RtpDoesWithoutRtcp) {
     ASSERT_TRUE(b.log.waitFor("ice"));
     a.send("one");
     EXPECT_TRUE(b.log.waitFor("rtp one"));
+
+    // He goes on naming them: looking again would end in another offer, and that in his next
+    // answer.
+    const auto isAsked = [&] {
+        std::uint8_t buffer[1500];
+        resip::GenericIPAddress source;
+        return !silent->receive(buffer, source, error).empty();
+    };
+    while (isAsked()) continue;
+    a.stream->rtcpFlow()->setActiveDestination("127.0.0.1",
+                                               static_cast<std::uint16_t>(nowhere.getPort()),
+                                               {{.address = nowhere, .component = 2}}, {}, false);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_FALSE(isAsked());
 }
 
 TEST(Ice, PeerMayNameItsAddressesLater) {
