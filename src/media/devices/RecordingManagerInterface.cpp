@@ -81,9 +81,12 @@ RecorderHandle RecordingManagerInterface::createRecorder(const orv::string& file
 bool RecordingManagerInterface::open(RecorderHandle handle, Recorder& recorder) {
     if (recorder.id >= 0) return true;
     if (!engine()) return false;
-    endFinishing([&](const Recorder& other) { return other.file == recorder.file; });
+    const auto hasItsFiles = [&](const Recorder& other) {
+        return other.file == recorder.file && other.separate == recorder.separate;
+    };
+    endFinishing(hasItsFiles);
     for (auto& [olderHandle, older] : mRecorders) {  // two would spoil each other's file
-        if (older.file == recorder.file) abort(olderHandle, older);
+        if (hasItsFiles(older)) abort(olderHandle, older);
     }
     const int id = engine()->newNumber();
     if (engine()->file->CreateFileRecorder(id, recorder.file, *this, recorder.separate) != 0) {

@@ -202,6 +202,7 @@ TEST(Recording, TakesTheFileOfAnother) {
     const std::string file = phone.folder / "call.wav";
     phone.recordings->stopRecorder(phone.record(file, false));
     const RecorderHandle second = phone.record(file, false);
+    phone.record(file, true);  // has others: "call_local.wav"
     EXPECT_TRUE(phone.hears("stopped:1/0 files:1/call.wav!3 ")) << phone.heard;
     phone.drive([end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200)] {
         return std::chrono::steady_clock::now() > end;
