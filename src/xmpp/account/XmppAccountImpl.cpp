@@ -230,8 +230,10 @@ void XmppAccountImpl::applySettings() {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "applySettings");
     leave();
     const bool isOther = !isSameIn(kNeedsRestart, mSettings, mPendingSettings);
-    const bool isOtherUser = mSettings.username != mPendingSettings.username ||
-                             mSettings.domain != mPendingSettings.domain;
+    const auto userOf = [](const XmppAccountSettings& settings) {
+        return Xmpp::Jid(settings.username.view(), settings.domain.view());
+    };
+    const bool isOtherUser = userOf(mSettings) != userOf(mPendingSettings);
     mSettings = mPendingSettings;
     if (isOther) {
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "reset session data due to applySettings");

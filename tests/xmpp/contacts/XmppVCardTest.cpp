@@ -108,9 +108,15 @@ TEST_F(XmppVCardTest, ANewPhotoArrivesAtContacts) {
     for (const auto& card : alice.fetched) EXPECT_NE(card.jid.view(), bob.address);
 
     // Who takes over the account sees nobody of those whom bob knows, not even before he logs in.
-    bob.settings.username = "carol";
-    bob.accounts->configureDefaultAccountSettings(bob.account, bob.settings);
-    bob.accounts->applySettings(bob.account);
+    const auto giveTo = [&](const char* user) {
+        bob.settings.username = user;
+        bob.accounts->configureDefaultAccountSettings(bob.account, bob.settings);
+        bob.accounts->applySettings(bob.account);
+        bob.onWorker([](auto&) {});
+    };
+    giveTo("Bob");
+    EXPECT_EQ(states->getState(bob.card, alice.address, known), 0) << "he is still the same";
+    giveTo("carol");
     EXPECT_TRUE(bob.until([&] { return states->getState(bob.card, alice.address, known) != 0; }));
     orv::vector<XmppRoster::RosterItem> items;
     EXPECT_EQ(bob.contacts->getRosterState(bob.roster, items), 0);
