@@ -144,7 +144,7 @@ void SipEventManagerImpl::onRegistrationSuccess(
                << " overrideSourceIpForNAT64: " << event.overrideSourceIp
                << " continuity: " << event.continuity);
     if (event.continuity == SipAccount::Continuity::Unbroken) return;
-    std::uint32_t turnMs = 0;
+    std::uint32_t turn = 0;
     for (const auto handle : handles()) {
         attempt(handle, [&] {
             Subscription* const subscription = find(handle);
@@ -161,13 +161,9 @@ void SipEventManagerImpl::onRegistrationSuccess(
                        << handle << " (event: " << subscription->package
                        << ") as the contact header may have been updated "
                        << event.localContact.uri().text());
-            if (turnMs) {
-                startAnewIn(turnMs, handle, own);
-            } else {
-                reset(*subscription);
-                start(*subscription);
-            }
-            turnMs += kTurnMs;
+            if (const std::uint32_t ms = turnMs(turn++)) return startAnewIn(ms, handle, own);
+            reset(*subscription);
+            start(*subscription);
         });
     }
 }

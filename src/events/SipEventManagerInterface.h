@@ -9,9 +9,13 @@ namespace SipEvent {
 
 class SipEventManagerImpl;
 
-/// Between the subscriptions of an account that is back. Servers shut out for minutes whoever sends
-/// many requests in a moment: all at once would lose the account again, each time anew.
-constexpr std::uint32_t kTurnMs = 500;
+/// When the subscriptions of an account that is back begin anew, counted from 0. Servers shut out
+/// for minutes whoever sends many requests in a moment: all at once would lose the account again,
+/// each time anew. Kamailio's sample bears 15 in two seconds. Each subscription takes two, as the
+/// server asks for the password, and the rest is for the registration, publications and calls.
+constexpr std::uint32_t turnMs(std::uint32_t turn) {
+    return turn / 5 * 2100;
+}
 
 #define EVENT_NAME(Event, name)                                        \
     inline std::ostream& operator<<(std::ostream& out, const Event&) { \

@@ -75,11 +75,10 @@ void Resubscription::onCutOff(SipAccountHandle account, SipEventSubscriptionHand
 }
 
 void Resubscription::onAccountBack(SipAccountHandle account) {
-    std::uint64_t turnMs = 0;
+    std::uint32_t turn = 0;
     for (auto& [subscription, waiting] : mWaiting) {
         if (waiting.account != account || waiting.timer) continue;
-        resubscribeIn(turnMs, waiting);
-        turnMs += SipEvent::kTurnMs;
+        resubscribeIn(SipEvent::turnMs(turn++), waiting);
     }
 }
 

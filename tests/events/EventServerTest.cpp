@@ -206,7 +206,7 @@ TEST_F(EventServerTest, SubscriptionsReturnOneAfterTheOther) {
     const auto backMs = resip::Clock::monoMs();
     comeBack(*alice);
     EXPECT_TRUE(haveBegun(2 * kContacts));
-    EXPECT_GE(resip::Clock::monoMs(), backMs + (kContacts - 1) * kTurnMs);
+    EXPECT_GE(resip::Clock::monoMs(), backMs + turnMs(kContacts - 1));
 }
 
 TEST_F(EventServerTest, OneSubscriptionWatchesAList) {
