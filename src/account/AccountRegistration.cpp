@@ -487,6 +487,7 @@ void AccountRegistration::onSilence() {
 void AccountRegistration::leaveDeadZone() {
     const bool isSilent = mSilentAtMs && resip::Clock::monoMs() - mSilentAtMs < kSameSilenceMs;
     if (!mIsCutOff || !isSilent || isTooLate("refresh")) return;
+    mSilentAtMs = 0;  // a server that hangs up after each answer shall not keep us at it
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "silence has ended the connection, registering anew mHandle=" << mAccount.handle());
     mOwner.loseTouch();

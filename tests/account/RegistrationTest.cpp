@@ -552,6 +552,16 @@ TEST(Registration, IsNotRushedByItsServer) {
         EXPECT_GE(registrar.requests(), 4);
         EXPECT_LE(registrar.requests(), 8);
     }
+    {
+        HastyRegistrar registrar;
+        TestAccount account;
+        account.apply(TestAccount::settings(registrar.port(), SipAccountTransport_TCP));
+        account.onWorker([&] { account->enable(); });
+        account.awaitStatus(Status::Status_Registered);
+        account.onWorker([&] { account->registration()->onSilence(); });
+        account.passTime(5000);
+        EXPECT_EQ(registrar.requests(), 2) << "one REGISTER for one silence";
+    }
     ScriptedRegistrar registrar({.code = 423});
     registrar.answer(resip::REGISTER, 423);
     TestAccount account;
