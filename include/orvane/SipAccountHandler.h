@@ -38,7 +38,7 @@ struct SipAccountStatusChangedEvent {
         /// at the fourth attempt, some 20 seconds later; after a minute, where a port does not
         /// speak TLS.
         /// A server that refuses an account which it has accepted before, as it does while its
-        /// database is away, is asked again after five minutes.
+        /// database is away, is asked again after five minutes, and then ever more rarely.
         Status_WaitingToRegister = 6,
         Status_Refreshing = 7,
     };

@@ -55,7 +55,7 @@ struct XmppAccountStatusChangedEvent {
     enum Status : int {
         Status_Connected = 1,
         /// `errorCode` says why. It may try again, but after 13 to 16 only when it was connected
-        /// before; after a refused login in five minutes.
+        /// before; after a refused login in five minutes, and then ever more rarely.
         Status_Failure = 2,
         Status_Disconnected = 3,
         Status_Connecting = 4,

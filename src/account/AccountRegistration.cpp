@@ -38,7 +38,8 @@ constexpr unsigned kLongestRetryAfter = 3600;
 /// The system gives up a dead connection some seconds before or after a request is given up.
 constexpr std::uint64_t kSameSilenceMs = 10'000;
 
-/// Servers ban an address after some wrong passwords within ten minutes.
+/// Servers ban an address after some wrong passwords within ten minutes, and lock an account after
+/// some more. So the pauses grow.
 constexpr unsigned kPauseAfterRefusal = 300;
 
 int statusOf(const SipMessage& response) {
@@ -298,7 +299,7 @@ std::optional<unsigned> AccountRegistration::waitAfter(const SipMessage& respons
     // It has accepted this account before. One whose database is away calls every password wrong,
     // or every user unknown; and who is to move to another server is refused by the old one first.
     const unsigned most = mAccount.getSettings().maximumRegistrationIntervalSeconds;
-    return std::max(nextWait(), std::min(kPauseAfterRefusal, most));
+    return std::min(mRefusals.next(most), most);
 }
 
 std::optional<unsigned> AccountRegistration::waitAfterAnswer(const SipMessage& response) {
@@ -517,6 +518,7 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     mIsMoving = false;
     mIsCutOff = false;
     mAnsweredAtMs = resip::Clock::monoMs();
+    mRefusals.reset(kPauseAfterRefusal);
     if (isTooLate("success")) return;
     if (!response.isWellFormed(resip::h_Vias)) return;
     if (isBehindNat64(response) && mStack.nat64Source().empty()) {

@@ -110,6 +110,7 @@ private:
     AccountRegState mState = AccountRegState::NotRegistered;
     resip::ClientRegistrationHandle mRegistration;
     RetryBackoff mBackoff;
+    RetryBackoff mRefusals;  ///< by a server that has accepted the account before
     resip::DeadlineTimer mTimer;
     std::optional<RetryBackoff> mReconnects;  ///< none: the last connection stood for a while
     std::uint64_t mAnsweredAtMs = 0;          ///< the last 2xx

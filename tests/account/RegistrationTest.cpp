@@ -291,6 +291,22 @@ TEST(Registration, AsksAgainWhoHasAcceptedTheAccountBefore) {
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 2).signalingStatusCode, 200u);
 }
 
+/// The password may have been changed elsewhere: who goes on with the old one locks the user out.
+TEST(Registration, AsksEverMoreRarelyWhoRefusesThePassword) {
+    ScriptedRegistrar registrar;
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    registrar.answer(resip::REGISTER, 401);
+    int refusals = 0;
+    for (const unsigned seconds : {300u, 300u, 600u, 1200u}) {
+        account.onWorker([&] { account->requestRegistrationRefresh(0); });
+        const Status event = account.awaitStatus(Status::Status_WaitingToRegister, ++refusals);
+        EXPECT_EQ(event.failureRetryAfterSecs, seconds);
+    }
+}
+
 /// A proxy says so itself; a registrar does not mention it.
 TEST(Registration, GoesOnWithoutOutboundWhereItIsUnknown) {
     for (const int code : {439, 200}) {

@@ -25,8 +25,10 @@ using Reason = Xmpp::StreamEnd::Reason;
 constexpr std::uint64_t kFirstDelayMs = 2000;
 constexpr std::uint64_t kRetryStepMs = 5000;
 constexpr unsigned kMostSteps = 12;
-/// Servers ban an address after some wrong passwords within ten minutes.
+/// Servers ban an address after some wrong passwords within ten minutes, and directories lock a
+/// user after some within half an hour. So it is doubled each time.
 constexpr std::uint64_t kPauseAfterRefusalMs = 300'000;
+constexpr unsigned kMostDoublings = 4;
 constexpr int kLongestResumptionSeconds = 600;
 /// Servers that send us to and fro get no more than these without a pause.
 constexpr unsigned kMostRedirects = 3;
@@ -536,6 +538,7 @@ void XmppAccountImpl::onStreamReady(bool isResumed) {
 void XmppAccountImpl::connected(Status::Status status) {
     mState = State::Connected;
     mRetries = 0;
+    mRefusals = 0;
     mHasSucceeded = true;
     mWindowTimer.cancel();
     mConnectTimer.cancel();
@@ -643,7 +646,7 @@ void XmppAccountImpl::fail(const Xmpp::StreamEnd& end) {
         mState = State::Failed;
     } else {
         const auto pauseMs = next == NextTry::MuchLater
-                                 ? kPauseAfterRefusalMs
+                                 ? kPauseAfterRefusalMs << std::min(mRefusals++, kMostDoublings)
                                  : std::min(mRetries + 1, kMostSteps) * kRetryStepMs;
         scheduleConnect(next == NextTry::AtOnce ? 0 : pauseMs + randomDelay());
     }

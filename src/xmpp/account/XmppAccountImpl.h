@@ -196,6 +196,7 @@ private:
     std::set<XmppAccountRestriction> mRestrictions{UserDisabledRestriction};
     std::set<NetworkTransport> mRestrictedTransports;
     unsigned mRetries = 0;       ///< since the last success
+    unsigned mRefusals = 0;      ///< of the login, since then
     bool mHasSucceeded = false;  ///< with these settings
 
     // How to connect.
