@@ -60,9 +60,11 @@ void ServerWatch::onRegistered(const resip::Tuple& server, const Origin& origin)
 }
 
 /// The server's name may lead to another one now, whose realm we do not know yet. Its
-/// registrar alone can vouch for that, since whoever is called can ask in any realm.
+/// registrar alone can vouch for that, since whoever is called can ask in any realm. One that
+/// refuses the password is not asked before its time.
 void ServerWatch::onUnansweredChallenge(const resip::SipMessage& challenge) {
-    if (!mAccount.isServerHost(challenge.getSource().addressText()) || !mayRegister()) return;
+    const bool isOfServer = mAccount.isServerHost(challenge.getSource().addressText());
+    if (!isOfServer || !mAccount.isInService() || !mayRegister()) return;
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "the server asks for a password that we do not give, registering anew mHandle="
                << mAccount.handle());

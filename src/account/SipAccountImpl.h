@@ -181,6 +181,11 @@ public:
 
     AccountStack* stack() const noexcept { return mStack.get(); }
     AccountRegistration* registration() const noexcept { return mRegistration.get(); }
+    /// Registered, as far as we know, or in no need of that.
+    bool isInService() const {
+        return mLastStatus == SipAccountStatusChangedEvent::Status_Registered ||
+               mLastStatus == SipAccountStatusChangedEvent::Status_Refreshing;
+    }
     AccountTransports::UdpPorts& udpPorts() noexcept { return mUdpPorts; }
     const MessageSummaryHandler& messageSummaryHandler() const { return mMessageSummaryHandler; }
 
@@ -222,11 +227,6 @@ private:
     int failToStart(const char* what, const std::exception& why,
                     SipAccountStatusChangedEvent::Status status);
     void addFeatures();
-    /// Registered, as far as we know, or in no need of that.
-    bool isInService() const {
-        return mLastStatus == SipAccountStatusChangedEvent::Status_Registered ||
-               mLastStatus == SipAccountStatusChangedEvent::Status_Refreshing;
-    }
     void beginShutdown();
     void awaitShutdown(std::uint32_t patienceMs);
     void onDumCanBeDeleted() override;

@@ -459,6 +459,14 @@ TEST(Registration, AsksTheRegistrarWhenItsServerHasAnotherRealm) {
         account.passTime(1000);
     }
     EXPECT_EQ(registrar.requests().size(), 2u) << "at once, but not twice in 30 seconds";
+    registrar.answer(resip::REGISTER, 401);
+    account.onWorker([&] { account->requestRegistrationRefresh(0); });
+    account.awaitStatus(Status::Status_WaitingToRegister);
+    const auto refused = registrar.requests().size();
+    account.passTime(30'000);
+    account.onWorker([&] { account->sendOptionsRequest("sip:bob@example.com"); });
+    account.passTime(1000);
+    EXPECT_EQ(registrar.requests().size(), refused) << "each wrong password counts";
 }
 
 /// Answers each request with 200 and hangs up: at once, or when it is told to.
