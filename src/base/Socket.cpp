@@ -34,11 +34,17 @@ int growBuffer(int fd, int option, int bytes) {
 int createSocketFor(const Tuple& address) {
     const int type = address.getType() == TransportType::UDP ? SOCK_DGRAM : SOCK_STREAM;
     const int fd = socket(address.getSockaddr().sa_family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    if (type == SOCK_STREAM) setSmallSegments(fd);
     const int on = 1;
     if (fd >= 0 && !address.isV4()) {
         setsockopt(fd, IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
     }
     return fd;
+}
+
+void setSmallSegments(int fd) {
+    constexpr int kLargest = 1280 - 60;  // RFC 8200, 5: without the headers of IPv6 and TCP
+    setsockopt(fd, IPPROTO_TCP, TCP_MAXSEG, &kLargest, sizeof kLargest);
 }
 
 bool setNonBlocking(int fd) {

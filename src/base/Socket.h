@@ -8,6 +8,11 @@ namespace resip {
 /// the address is IPv6; datagrams for UDP, else a stream. -1 on failure (errno).
 int createSocketFor(const Tuple& address);
 
+/// Has both ends of a TCP connection, from its start on, send packets that pass everywhere. On some
+/// lines larger ones vanish without a word, with IPv6 above all: connections stand there, and the
+/// first certificate or photo never arrives. `createSocketFor` has done it.
+void setSmallSegments(int fd);
+
 /// False on failure (errno), as when `fd` is no descriptor.
 bool setNonBlocking(int fd);
 

@@ -1,8 +1,17 @@
 #include "CurlOptions.h"
 
 #include "base/Data.h"
+#include "base/Socket.h"
 
 namespace qesh {
+namespace {
+
+int onSocket(void*, curl_socket_t socket, curlsocktype) {
+    resip::setSmallSegments(socket);
+    return CURL_SOCKOPT_OK;
+}
+
+}  // namespace
 
 void setCommonOptions(CURL* handle, const std::string& url) {
     const bool isSecure = resip::equalsNoCase(url.substr(0, 6), "https:");
@@ -11,6 +20,7 @@ void setCommonOptions(CURL* handle, const std::string& url) {
     curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 1L);
     curl_easy_setopt(handle, CURLOPT_MAXREDIRS, 3L);
     curl_easy_setopt(handle, CURLOPT_UNRESTRICTED_AUTH, 0L);
+    curl_easy_setopt(handle, CURLOPT_SOCKOPTFUNCTION, onSocket);
     // Offices have proxies that take no Basic login.
     curl_easy_setopt(handle, CURLOPT_PROXYAUTH, static_cast<long>(CURLAUTH_ANY));
     curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");  // all that it knows

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 #include <orvane/CurlPPSSL.h>
 #include <orvane/HTTPClient.h>
 
@@ -10,6 +11,7 @@
 
 #include "Nginx.h"
 #include "TestAuthority.h"
+#include "base/Socket.h"
 #include "net/CurlPPHelper.h"
 #include "net/CurlPPProgress.h"
 #include "security/Certificate.h"
@@ -54,6 +56,32 @@ TEST(CurlPP, SendsRequestsOverCheckedConnections) {
     EXPECT_EQ(ask("PUT", HTTPClient::E_CERT_EXPIRED), "PUT4");
     EXPECT_EQ(ask("HEAD", HTTPClient::E_CERT_EXPIRED), "");
     EXPECT_THROW(ask("GET", HTTPClient::E_CERT_NOT_TRUSTED), curlpp::LibcurlRuntimeError);
+}
+
+// On lines that swallow larger packets nobody gets past a server's certificate.
+TEST(CurlPP, HasServersSendSmallPackets) {
+    resip::Tuple address("127.0.0.1", resip::freePort(), resip::TransportType::TCP);
+    const int server = ::socket(AF_INET, SOCK_STREAM, 0);
+    ASSERT_EQ(bind(server, &address.getSockaddr(), address.length()), 0);
+    ASSERT_EQ(listen(server, 2), 0);
+    const int ours = resip::createSocketFor(address);
+    connect(ours, &address.getSockaddr(), address.length());
+    curlpp::Easy request;
+    CurlPPHelper().setupRequest(request, "http://127.0.0.1:" + std::to_string(address.getPort()),
+                                "GET", 0);
+    curl_easy_setopt(request.getHandle(), CURLOPT_CONNECT_ONLY, 1L);
+    request.perform();
+
+    for (const char* whose : {"ours", "curl's"}) {
+        const int peer = accept(server, nullptr, nullptr);
+        tcp_info line{};
+        socklen_t length = sizeof line;
+        EXPECT_EQ(getsockopt(peer, IPPROTO_TCP, TCP_INFO, &line, &length), 0);
+        EXPECT_LE(line.tcpi_snd_mss, 1220u) << whose;
+        resip::closeSocket(peer);
+    }
+    resip::closeSocket(ours);
+    resip::closeSocket(server);
 }
 
 TEST(CurlPP, TellsWhomCertificatesStandFor) {
