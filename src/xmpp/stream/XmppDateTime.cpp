@@ -80,8 +80,9 @@ std::optional<XmppDateTime> parseXmppDateTime(std::string_view text) {
         return std::nullopt;
     }
     const auto time = sys_days(date) + hours(hour) + minutes(minute - offset) + seconds(second);
-    return XmppDateTime{duration_cast<seconds>(time.time_since_epoch()).count(),
-                        static_cast<std::uint16_t>(fraction)};
+    const auto count = duration_cast<seconds>(time.time_since_epoch()).count();
+    if (count < 0) return std::nullopt;
+    return XmppDateTime{count, static_cast<std::uint16_t>(fraction)};
 }
 
 std::string toXmppDateTime(std::int64_t seconds) {

@@ -14,6 +14,7 @@ struct XmppDateTime {
 };
 
 /// Reads "2024-01-02T03:04:05.5+02:00" (XEP-0082) and "20240102T03:04:05", the form of old.
+/// None before 1970: programs take the seconds without a sign.
 std::optional<XmppDateTime> parseXmppDateTime(std::string_view text);
 
 /// "2024-01-02T03:04:05Z"
