@@ -99,10 +99,12 @@ private:
         return 0;
     }
     int onOutgoingInstantMessageSuccess(SipAccountHandle,
-                                        const SipOutgoingInstantMessageEvent&) override {
+                                        const SipOutgoingInstantMessageEvent& event) override {
         ++mDelivered;
         --mUnderway;
-        say("message delivered");
+        const bool isStored = event.signalingStatusCode == 202;
+        say(isStored ? "the server keeps the message until the other is there"
+                     : "message delivered");
         return 0;
     }
     int onOutgoingInstantMessageFailure(SipAccountHandle,

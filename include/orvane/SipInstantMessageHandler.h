@@ -73,6 +73,7 @@ public:
                                          const SipIncomingInstantMessageEvent&) {
         return 0;
     }
+    /// With status 202 a server has stored it, and the peer may get it later.
     virtual int onOutgoingInstantMessageSuccess(SipAccountHandle /*account*/,
                                                 const SipOutgoingInstantMessageEvent&) {
         return 0;

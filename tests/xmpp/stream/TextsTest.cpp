@@ -49,7 +49,8 @@ TEST(XmppDateTime, AllFormsThatPeersWrite) {
         EXPECT_EQ(time->seconds, seconds) << text;
         EXPECT_EQ(time->milliseconds, milliseconds) << text;
     }
-    for (const char* text : {"2024-01-02", "2024-13-02T03:04:05Z", "1969-12-31T23:59:59Z", "now", ""}) {
+    for (const char* text :
+         {"2024-01-02", "2024-13-02T03:04:05Z", "1969-12-31T23:59:59Z", "now", ""}) {
         EXPECT_FALSE(parseXmppDateTime(text)) << text;
     }
     EXPECT_EQ(toXmppDateTime(1704164645), "2024-01-02T03:04:05Z");
