@@ -67,6 +67,14 @@ bool hasOptionTag(const SipMessage& response, std::string_view tag) {
     return false;
 }
 
+/// Then only its answers tell how others reach us.
+bool isBehindNat(const resip::Tuple& server) {
+    if (server.isAnyAddress() || server.isPrivate() || server.isLoopback()) return false;
+    const auto own = resip::GenericIPAddress::parse(
+        IpHelpers::getPreferredLocalIpAddress(server.addressText()).view());
+    return own && own->isPrivate();
+}
+
 /// Some registrars do not repeat it.
 resip::Uri withTransport(resip::Uri uri, resip::TransportType transport) {
     uri.removeParam("transport");
@@ -169,6 +177,9 @@ void AccountRegistration::beginWithoutRegistrar() {
             if (isSilent) reportLackOfDns();
             if (!server.isAnyAddress()) mServer = server;
             mOwner.onRegistered(server, {}, {});
+            const bool isDatagram = server.getType() == resip::TransportType::UDP;
+            if (isDatagram && isBehindNat(server))
+                mStack.probe(server, resip::h_XConnectivityProbePing, 1);
         });
 }
 

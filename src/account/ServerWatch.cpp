@@ -27,7 +27,11 @@ resip::DumFeature::ProcessingResult ServerWatch::process(resip::Message* message
         const Origin origin{via.received(), via.rport()};
         mAccount.stack()->serverHosts().noteAnswer(response->getSource());
         const int code = response->header(resip::h_StatusLine).statusCode();
-        if (response->method() == resip::REGISTER) {
+        if (!mAccount.getSettings().useRegistrar) {
+            // Of a connection it sees an end that nobody else can reach.
+            const bool isDatagram = response->getSource().getType() == resip::TransportType::UDP;
+            if (isDatagram && mAccount.isFromServer(*response)) learnOwnAddress(origin);
+        } else if (response->method() == resip::REGISTER) {
             if (code / 100 == 2) onRegistered(response->getSource(), origin);
         } else if (code == 401 || code == 407) {
             onUnansweredChallenge(*response);
@@ -36,6 +40,13 @@ resip::DumFeature::ProcessingResult ServerWatch::process(resip::Message* message
         }
     }
     return ProcessingResult::FeatureDone;
+}
+
+/// No registrar tells others where we are: calls must.
+void ServerWatch::learnOwnAddress(const Origin& origin) {
+    const auto seen = resip::GenericIPAddress::parse(origin.host, origin.port);
+    if (!seen || seen->isPrivate() || origin.port <= 0 || !mAccount.getSettings().useRport) return;
+    mAccount.stack()->sip().setOutsideAddress(*seen);
 }
 
 void ServerWatch::onSilence(const resip::SipMessage& timeout) {

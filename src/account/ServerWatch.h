@@ -32,6 +32,7 @@ private:
         bool isSameAs(const Origin& other) const;
     };
 
+    void learnOwnAddress(const Origin& origin);
     void onSilence(const resip::SipMessage& timeout);
     void onRegistered(const resip::Tuple& server, const Origin& origin);
     void onAnswer(const Origin& origin);

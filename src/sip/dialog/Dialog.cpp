@@ -9,11 +9,28 @@
 #include "sip/message/Responses.h"
 
 namespace resip {
+namespace {
+
+/// Providers of servers, and routers, map a public address to ours without a word.
+std::optional<GenericIPAddress> reachedAt(const SipMessage& request) {
+    const Uri& uri = request.header(h_RequestLine).uri();
+    const auto address = GenericIPAddress::parse(uri.host(), uri.port());
+    const bool isOurs =
+        address && !address->isPrivate() && !address->isSameHost(request.getSource());
+    return isOurs ? address : std::nullopt;
+}
+
+}  // namespace
 
 Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDialog> app)
-    : mSet(set), mId(message), mOrigin(message.getSource()), mApp(std::move(app)) {
+    : mSet(set),
+      mId(message),
+      mOrigin(message.getSource()),
+      mFlow(mOrigin.flowKey()),
+      mApp(std::move(app)) {
     mOrigin.setFlowKey(0);  // that connection may be gone one day
     if (message.isRequest()) {
+        mReachedAt = reachedAt(message);
         if (message.isWellFormed(h_RecordRoutes)) mRoute = message.header(h_RecordRoutes);
         // Theirs: our tag is the one that every answer will carry.
         mId = DialogId(set.id().callId, set.id().localTag, message.header(h_From).param("tag"));
@@ -68,6 +85,12 @@ bool Dialog::acceptSequence(const SipMessage& request) {
     return true;
 }
 
+/// His Contact leads nobody to him then, and no server stands in between that would know better.
+bool Dialog::isPeerBehindNat() const {
+    const auto host = GenericIPAddress::parse(mRemoteTarget.host());
+    return host && host->isPrivate() && !mOrigin.isPrivate() && !mOrigin.isLoopback();
+}
+
 std::shared_ptr<SipMessage> Dialog::makeRequest(MethodTypes method) {
     auto request = std::make_shared<SipMessage>();
     RequestLine& line = request->header(h_RequestLine);
@@ -90,13 +113,18 @@ std::shared_ptr<SipMessage> Dialog::makeRequest(MethodTypes method) {
             request->header(h_Routes).push_back(NameAddr(line.uri()));
             line.setUri(first);
         }
-    } else if (mSet.profile()->getForceOutboundProxyOnAllRequestsEnabled()) {
-        const auto proxy = mSet.profile()->getOutboundProxy();
-        if (proxy) request->setForceTarget(*proxy);
+    } else if (const auto proxy = mSet.profile()->getOutboundProxy();
+               proxy && mSet.profile()->getForceOutboundProxyOnAllRequestsEnabled()) {
+        request->setForceTarget(*proxy);
+    } else if (isPeerBehindNat()) {
+        Tuple peer = mOrigin;
+        peer.setFlowKey(mFlow);  // he alone can open another connection
+        request->setForceTarget(peer);
     }
     // Gateways name themselves by hosts and transports that only their own network knows. A call
     // has to be acknowledged and ended all the same; RFC 3261 8.1.2 lets us choose.
     request->setLastResort(mOrigin);
+    if (mReachedAt) request->setOutsideAddress(*mReachedAt);
     if (method != BYE && method != CANCEL) request->header(h_Contacts).push_back(mLocalContact);
     addCapabilities(*request, *mSet.core().masterProfile, *mSet.profile());
     return request;
@@ -106,6 +134,7 @@ std::shared_ptr<SipMessage> Dialog::makeResponse(const SipMessage& request, int 
     std::shared_ptr<SipMessage> response = resip::makeResponse(request, statusCode);
     if (statusCode > 100) response->header(h_To).setParam("tag", mId.set.localTag);
     if (statusCode > 100 && statusCode < 300) response->header(h_Contacts).push_back(mLocalContact);
+    if (mReachedAt) response->setOutsideAddress(*mReachedAt);
     return response;
 }
 

@@ -52,6 +52,8 @@ public:
     const NameAddr& remoteNameAddr() const noexcept { return mRemote; }
 
 private:
+    bool isPeerBehindNat() const;
+
     DialogSet& mSet;
     DialogId mId;
     NameAddr mLocal;
@@ -60,6 +62,8 @@ private:
     Uri mRemoteTarget;
     /// Of the message that made it. Later ones may be anybody's, and a digest might go there.
     Tuple mOrigin;
+    std::uint64_t mFlow;                         ///< over which that message came
+    std::optional<GenericIPAddress> mReachedAt;  ///< ours, as the caller knows it
     ParserContainer<NameAddr> mRoute;
     std::uint32_t mLocalSequence = 0;
     std::optional<std::uint32_t> mRemoteSequence;

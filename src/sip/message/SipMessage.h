@@ -190,6 +190,11 @@ public:
     /// Taken when the URI leads nowhere: there is no such host, or we have no such transport.
     void setLastResort(const Tuple& address) { mLastResort = address; }
     const std::optional<Tuple>& lastResort() const noexcept { return mLastResort; }
+    /// Where the peer has reached us. Contacts say it if a NAT hides the address that we send from.
+    void setOutsideAddress(const GenericIPAddress& address) { mOutsideAddress = address; }
+    const std::optional<GenericIPAddress>& outsideAddress() const noexcept {
+        return mOutsideAddress;
+    }
     /// How long this request may take, in milliseconds. 0: Timer F as it is.
     void overrideTimerF(std::uint32_t ms) { mTimerF = ms; }
     std::uint32_t timerF() const noexcept { return mTimerF; }
@@ -242,6 +247,7 @@ private:
     std::optional<Uri> mForceTarget;
     std::optional<Tuple> mForceTuple;
     std::optional<Tuple> mLastResort;
+    std::optional<GenericIPAddress> mOutsideAddress;
     std::uint32_t mTimerF = 0;
     std::shared_ptr<MessageDecorator> mDecorator;
 };

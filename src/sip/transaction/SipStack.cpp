@@ -147,6 +147,10 @@ void SipStack::forgetRoutes() {
     mImpl->controller.selector().forgetRoutes();
 }
 
+void SipStack::setOutsideAddress(const GenericIPAddress& address) {
+    mImpl->controller.selector().setOutsideAddress(address);
+}
+
 void SipStack::addAlias(const Data& host, int port) {
     LOG_AT(Info, Subsystem::RESIP, "Adding domain alias: " << host << ":" << port);
     mImpl->domains.push_back({host, port});

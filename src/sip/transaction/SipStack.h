@@ -63,6 +63,9 @@ public:
     /// The machine's own addresses may be others now. resetTransports knows that.
     void forgetRoutes();
 
+    /// How a server on the internet sees us: what Contacts say there when a NAT stands in between.
+    void setOutsideAddress(const GenericIPAddress& address);
+
     /// Requests for this name are for us. Our own addresses always are.
     void addAlias(const Data& host, int port);
     bool isMyDomain(const Data& host, int port) const;

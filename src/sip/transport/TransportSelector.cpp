@@ -19,10 +19,10 @@ bool hasEmptyPlaces(const NameAddr& contact) {
     return contact.uri().host().empty() || contact.uri().hasParam("addTransport");
 }
 
-Uri completed(Uri uri, const Transport& transport, const Tuple& source) {
+Uri completed(Uri uri, const Transport& transport, const GenericIPAddress& own) {
     if (uri.host().empty()) {
-        uri.setHost(source.addressText());
-        if (uri.port() == 0) uri.setPort(source.getPort());
+        uri.setHost(own.addressText());
+        if (uri.port() == 0) uri.setPort(own.getPort());
     }
     if (uri.hasParam("addTransport")) {
         uri.removeParam("addTransport");
@@ -105,8 +105,15 @@ Tuple TransportSelector::sourceFor(const Transport& transport, const Tuple& dest
     return source;
 }
 
+GenericIPAddress TransportSelector::contactAddress(const SipMessage& message, const Tuple& source,
+                                                   const Tuple& destination) const {
+    if (!source.isPrivate() || destination.isPrivate()) return source;
+    if (message.outsideAddress()) return *message.outsideAddress();
+    return mOutsideAddress.value_or(source);
+}
+
 void TransportSelector::complete(SipMessage& message, const Transport& transport,
-                                 const Tuple& source) {
+                                 const Tuple& source, const Tuple& destination) const {
     const SipMessage& read = message;
     if (message.isRequest() && !read.header(h_Vias).empty()) {
         Via& via = message.header(h_Vias).front();
@@ -116,8 +123,9 @@ void TransportSelector::complete(SipMessage& message, const Transport& transport
     if (!message.isWellFormed(h_Contacts)) return;
     const auto& contacts = read.header(h_Contacts);
     if (std::none_of(contacts.begin(), contacts.end(), hasEmptyPlaces)) return;
+    const GenericIPAddress own = contactAddress(message, source, destination);
     for (NameAddr& contact : message.header(h_Contacts)) {
-        if (hasEmptyPlaces(contact)) contact.setUri(completed(contact.uri(), transport, source));
+        if (hasEmptyPlaces(contact)) contact.setUri(completed(contact.uri(), transport, own));
     }
 }
 
@@ -132,7 +140,7 @@ TransportSelector::Sent TransportSelector::transmit(SipMessage& message, Tuple& 
     destination.setTransportKey(transport->tuple().transportKey());
     try {
         const Tuple source = sourceFor(*transport, destination);
-        complete(message, *transport, source);
+        complete(message, *transport, source, destination);
         if (const auto& decorator = message.outboundDecorator()) {
             decorator->clone()->decorateMessage(message, source, destination, {});
         }

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "Transport.h"
@@ -34,6 +35,10 @@ public:
     /// The machine's own addresses may be others now. resetTransports knows that.
     void forgetRoutes() { mRoutes.clear(); }
 
+    /// How a server on the internet sees us. Contacts for others there say it if a NAT hides the
+    /// address that we send from.
+    void setOutsideAddress(const GenericIPAddress& address) { mOutsideAddress = address; }
+
     struct Sent {
         TransportFailure failure = TransportFailure::None;
         Transport* transport = nullptr;
@@ -52,11 +57,15 @@ public:
 private:
     Transport* choose(const Tuple& destination) const;
     Tuple sourceFor(const Transport& transport, const Tuple& destination);
-    static void complete(SipMessage& message, const Transport& transport, const Tuple& source);
+    GenericIPAddress contactAddress(const SipMessage& message, const Tuple& source,
+                                    const Tuple& destination) const;
+    void complete(SipMessage& message, const Transport& transport, const Tuple& source,
+                  const Tuple& destination) const;
 
     const SocketHooks mHooks;
     std::vector<std::unique_ptr<Transport>> mTransports;
     std::map<GenericIPAddress, GenericIPAddress> mRoutes;  ///< destination to local address
+    std::optional<GenericIPAddress> mOutsideAddress;
 };
 
 }  // namespace resip

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "OwnNetwork.h"
 #include "base/Timer.h"
 #include "sip/CallLog.h"
 #include "sip/SubscriptionLog.h"
@@ -140,6 +141,36 @@ TEST_F(CallTest, HasTheContactOfTheRegistration) {
                   scheme + ":alice@203.0.113.1:6000")
             << "over whichever transport it leaves";
     }
+}
+
+/// Neither knows the address by which others reach it, and no server tells.
+TEST_F(CallTest, PassesTheNatsOfAPhoneAtHomeAndAServerInACloud) {
+    const char* const network =
+        "ip address add 203.0.113.7/32 dev lo && ip route add default dev lo &&"
+        "nft 'table ip cloud {"
+        " chain lead { type nat hook output priority -100; ip daddr 203.0.113.10 dnat to 10.9.9.1; "
+        "};"
+        " chain hide { type filter hook output priority 0; ct status dnat accept;"
+        "  ip saddr 203.0.113.7 ip daddr 10.9.9.1 drop; }; }'";
+    if (!enterOwnNetwork() || std::system(network) != 0) GTEST_SKIP() << "needs nft";
+    const auto moveTo = [](UserAgent& agent, const char* address) {
+        TransportOptions options;
+        options.interfaceText = address;
+        agent.stack->setTransportInUse(agent.transport, false);
+        agent.transport = agent.stack->addTransport(TransportType::UDP, 0, IpVersion::V4, options);
+    };
+    moveTo(alice, "203.0.113.7");
+    moveTo(bob, kOwnAddress);
+    alice.profile->setOverrideHostAndPort(Uri("sip:192.168.1.20:5060"));
+
+    const SdpContents offer = sdp(4000);
+    const std::string port = std::to_string(bob.transport->port());
+    alice.dum->send(
+        alice.dum->makeInviteSession(NameAddr("<sip:bob@203.0.113.10:" + port + ">"), &offer));
+    ASSERT_TRUE(until([&] { return callee.has("connected") && caller.has("connected"); }));
+    EXPECT_EQ(caller.call->remoteTarget().host(), "203.0.113.10");
+    callee.call->end();
+    EXPECT_TRUE(until([&] { return caller.has("terminated:RemoteBye"); }));
 }
 
 TEST_F(CallTest, CalleeMakesTheOffer) {
