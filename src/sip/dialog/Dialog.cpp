@@ -85,8 +85,10 @@ bool Dialog::acceptSequence(const SipMessage& request) {
     return true;
 }
 
-/// His Contact leads nobody to him then, and no server stands in between that would know better.
+/// His Contact leads nobody to him then. A server in between would know better, or he may be a
+/// neighbour whom it hides.
 bool Dialog::isPeerBehindNat() const {
+    if (mSet.beginner != DialogSet::Beginner::Sender) return false;
     const auto host = GenericIPAddress::parse(mRemoteTarget.host());
     return host && host->isPrivate() && !mOrigin.isPrivate() && !mOrigin.isLoopback();
 }
