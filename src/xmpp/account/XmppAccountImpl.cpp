@@ -563,8 +563,10 @@ void XmppAccountImpl::onStreamAcknowledged() {
     mDoubtTimer.cancel();
     mIsLineDoubted = false;
     tellObservers(&XmppAccountObserver::onStreamManagementAck);
-    // Later: the stream is in the middle of something.
-    if (mIsLeaving && !mStream->isAnyWaiting()) arm(mFarewellTimer, Farewell, 0);
+    if (!mIsLeaving) return;
+    // What was sent since the question, as an answer to a peer, needs another one.
+    if (mStream->isAnyWaiting()) return mStream->requestAcknowledgement();
+    arm(mFarewellTimer, Farewell, 0);  // later: the stream is in the middle of something
 }
 
 void XmppAccountImpl::onStreamEnded(const Xmpp::StreamEnd& end) {
