@@ -577,6 +577,10 @@ Xmpp::Stream::Taker XmppFileTransferManagerImpl::forReceiver(
             std::shared_ptr(sender->second)->end(FileTransferItemEndReason_BadConnection);
             return true;
         }
+        if (name == "close" && std::erase(mCompleted, std::pair(from, sid))) {
+            stream()->send(answerTo(iq));
+            return true;
+        }
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
                "XMPP FT (receiver): close orphan stream [" << sid << "]");
         stream()->send(errorTo(iq, "item-not-found"));
@@ -651,6 +655,10 @@ void XmppFileTransferManagerImpl::onPassageEnded(const XmppFilePassage& passage,
     const Place place = passage.place();
     const unsigned int id = passage.id();
     const int triedTypes = passage.triedTypes();
+    if (reason == FileTransferItemEndReason_Complete) {
+        mCompleted.emplace_back(passage.peer(), passage.sid());
+        if (mCompleted.size() > kMostEnded) mCompleted.pop_front();
+    }
     // It may be inside a call of its own.
     worker().post(resip::makeStaticReadCallback(
         [sender = mSenders.extract(id), receiver = mReceivers.extract(id)] {}));

@@ -157,6 +157,8 @@ private:
     std::set<Xmpp::Jid> mAsked;  ///< who have yet to answer
     std::deque<std::shared_ptr<XmppFileSender>> mToOffer;
     int mOffersUnread = 0;  ///< at most: by the server
+    /// Streams that many peers close only after the last byte. To them an error is a lost file.
+    std::deque<std::pair<Xmpp::Jid, std::string>> mCompleted;
     Turnstile mOutgoing, mIncoming;
     FileUploads mUploads;
 

@@ -311,6 +311,17 @@ TEST_F(XmppFileTransferTest, AFileIsCompleteThoughItsSenderClosesAtOnce) {
     ASSERT_TRUE(alice.with(bob, [&] { return bob.hasEnded(); }));
     EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_Complete);
     EXPECT_EQ(contentOf(bob.folder.path() + "/photo"), "Hello");
+    // Others close it only now. To them an error is a file that has not arrived.
+    std::atomic<bool> isClosed = false;
+    alice.onWorker([&](auto& account) {
+        Xmpp::Element iq("iq");
+        iq.set("type", "set").set("to", bob.address);
+        iq.add(Xmpp::Element("close", kInBand).set("sid", "s"));
+        account.stream()->ask(std::move(iq), [&](const Xmpp::Element& answer) {
+            isClosed = errorCondition(answer).empty();
+        });
+    });
+    EXPECT_TRUE(alice.with(bob, [&] { return isClosed.load(); }));
 }
 
 /// Many phones call every photo "image.jpg", and two cameras count alike.
