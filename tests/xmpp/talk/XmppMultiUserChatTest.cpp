@@ -71,6 +71,8 @@ private:
     }
     void onRoomListRetrieved(unsigned, const RoomListRetrievedEvent& e) override {
         for (const auto& one : e.rooms) note("there is ", one.jid);
+        // ejabberd leaves out rooms that do not answer it within a tenth of a second.
+        if (e.rooms.empty()) rooms->getRoomList(account);
     }
     void onParticipantAdded(unsigned, const ParticipantAddedEvent& e) override {
         const bool isAway = e.state.presence == XmppRoster::PresenceType_Away;
